@@ -1,14 +1,17 @@
 import type { EventEmitter } from 'node:events';
 import { CancelableEvent, type ShellEvents } from './types';
 
-/** What a quit asks of a window: its cancelable close, then its page's consent. False when either refuses. */
+/**
+ * A window that a quit has to ask. The answer is false if a listener cancels the close, or the page refuses
+ * it.
+ */
 export interface Closable {
   askToClose(): Promise<boolean>;
 }
 
 /**
- * The one way to the program's end: `before-quit`, every window, `will-quit`. Whoever refuses ends
- * this quit; the next one walks the whole road again.
+ * Carries out a quit: `before-quit`, then every window, then `will-quit`. If any of them refuses, this quit
+ * is over, and the next one begins at the start.
  */
 export class QuitRoad {
   private walking = false;
@@ -20,7 +23,10 @@ export class QuitRoad {
     private readonly end: () => void,
   ) {}
 
-  /** The end has been asked for, and nobody has refused it: whoever comes now comes too late. */
+  /**
+   * The program is quitting, and nobody has refused so far. A second start can't hand anything over to it any
+   * more.
+   */
   get isLeaving(): boolean {
     return this.leaving;
   }

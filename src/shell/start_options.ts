@@ -2,18 +2,18 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 
-/** What the command line can ask of one run. */
+/** The options of a start that the command line can give. */
 export interface StartOptions {
-  /** Empty when the option came without a folder. */
+  /** The data folder; empty when the option came without one. */
   userData: string;
-  /** Where the browser's debugging port is to listen. */
+  /** The port for the browser's debugging interface. */
   inspectPort: number | undefined;
   development: boolean;
-  /** Started with the person's session, the first window stays out of the way. */
+  /** The first window starts minimised, as when the program starts with the person's session. */
   hidden: boolean;
 }
 
-/** Whatever else stands there is for others, such as an address that the system hands over. */
+/** Reads the options. Unknown arguments are ignored, such as an address that the system hands over. */
 export function readStartOptions(args: string[]): StartOptions {
   const { values } = parseArgs({
     args,

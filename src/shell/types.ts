@@ -1,6 +1,6 @@
 /**
- * The desktop under the program: all that it needs of whatever draws its window. Another desktop
- * runtime takes its place by implementing these interfaces in a folder beside `browser`.
+ * Everything that the program needs of the desktop under it, which draws its window. To replace the browser
+ * by another runtime, implement these interfaces in a folder beside `browser`.
  */
 import type { EventEmitter } from 'node:events';
 import type { Duplex } from 'node:stream';
@@ -10,92 +10,118 @@ export interface Shell extends EventEmitter<ShellEvents> {
   readonly facts: ShellFacts;
   readonly capabilities: ShellCapabilities;
 
-  /** False when another process holds this data folder; that one then gets `second-instance`. */
+  /**
+   * Makes this process the only one that uses the data folder. False when another one does already; that one
+   * gets the event `second-instance`.
+   */
   takeInstanceLock(): Promise<boolean>;
   /** Schemes are declared once, before the shell is ready. */
   declareScheme(scheme: string, privileges: SchemeRight[]): void;
   whenReady(): Promise<void>;
   /**
-   * Opens the first window ahead of its time, on the address that it will load, and is done when the window comes
-   * by itself. The page may be shown before it has its objects, and must then do nothing; `load` brings it again.
+   * Opens the first window ahead, on the address that it will load. Resolves when the window will appear by
+   * itself. The page may load before it has its objects, and must then do nothing: `load` loads it again.
    */
   warmUp(address: string, options: WindowOptions): Promise<void>;
-  /** From then on the page has its objects. Whoever answers it only now spares it being loaded twice. */
+  /**
+   * Resolves when every newly loaded page has its objects. A server that answers the page only after this
+   * saves it from loading twice.
+   */
   whenPageIsPrepared(): Promise<void>;
 
-  /** Walks the whole road: `before-quit`, every window's `close` and its page's unload, `will-quit`, the end. */
+  /**
+   * Quits in order: `before-quit`, then each window's `close` and the unload of its page, then `will-quit`
+   * and the end.
+   */
   quit(): void;
-  /** Ends the process at once: no events, no clean-up. */
+  /** Ends the process at once, without events and without cleaning up. */
   exitNow(status: number): void;
 
   createWindow(options: WindowOptions): ShellWindow;
-  /** Fails when the picture cannot be loaded or the desktop has no place for it. */
+  /** Fails when the picture can't be loaded, or the desktop has no place for such an icon. */
   createTray(options: TrayOptions): Promise<ShellTray>;
-  /** Null takes the menu away. */
+  /** Null removes the menu. */
   setApplicationMenu(menus: MenuItem[] | null): void;
   setDockIcon(picture: string): void;
   registerShortcut(accelerator: string, action: () => void): void;
   unregisterAllShortcuts(): void;
 
-  /** Modal, and able to appear before anything else is ready. */
+  /** Shows a modal message. It works even before anything else is ready. */
   showFatalBox(box: { title: string; text: string; button: string }): Promise<void>;
-  /** The chosen absolute paths, none when cancelled. Always settles, also when the dialog's program dies. */
+  /**
+   * Resolves to the chosen absolute paths, none when the person cancels. It always resolves, even if the
+   * program that shows the dialog crashes.
+   */
   chooseFiles(options: OpenDialog): Promise<string[]>;
-  /** The chosen path, or null when cancelled. The dialog itself asks before a file is replaced. */
+  /**
+   * Resolves to the chosen path, or null when the person cancels. The dialog itself asks before a file is
+   * replaced.
+   */
   saveFile(options: SaveDialog): Promise<string | null>;
   readonly clipboard: ShellClipboard;
-  /** Hands an address or path to the system's default program; fails when the system refuses it. */
+  /** Opens an address or a path in the system's default program; fails when the system refuses it. */
   openExternal(address: string): Promise<void>;
-  /** Shows an item of the disk in the system's file manager. */
+  /** Shows a file or folder in the system's file manager. */
   showInFileManager(path: string): Promise<void>;
-  /** The item, a link itself, can be brought back. When this fails it is where it was; it is never deleted. */
+  /**
+   * Moves an item, and for a link the link itself, to where the person can restore it. If this fails, the
+   * item is still in its place; it is never deleted.
+   */
   moveToRecycleBin(path: string): Promise<void>;
 
-  /** Has the system start this program for addresses of the scheme. */
+  /** Makes the system start this program for addresses with the scheme. */
   takeAddresses(scheme: string): Promise<void>;
   setLoginItem(item: { name: string; enabled: boolean; hidden: boolean }): Promise<void>;
-  /** Has a login item that is there start this copy of the program, with this data folder. */
+  /** Updates an existing login item, so that it starts this copy of the program with this data folder. */
   renewLoginItem(item: { name: string; hidden: boolean }): Promise<void>;
 
-  /** The page's calls on a channel; the sender comes from the transport, never from the message. */
+  /**
+   * Handles the page's calls on a channel. The sender is taken from the connection, never from the message.
+   */
   handle(channel: string, handler: InvokeHandler): void;
-  /** Requests of every page of the default session to one scheme. */
+  /** Handles the requests of all pages for addresses with a scheme. */
   interceptScheme(scheme: string, hooks: SchemeHooks): void;
 }
 
 export interface ShellEvents {
   'before-quit': [];
-  /** The system ends the program, and waits for no answer. A quit follows. */
+  /** The system is ending the program and doesn't wait for an answer. A quit follows. */
   'session-end': [];
   'will-quit': [event: CancelableEvent];
   'window-all-closed': [];
   /** The dock icon was clicked (macOS). */
   activate: [];
-  /** Once prevented, it comes again in a moment, unless this program has ended by then. */
+  /**
+   * Another start of the program has handed over its arguments. If this event is prevented, it comes again in
+   * a moment, unless this program has ended by then.
+   */
   'second-instance': [argv: string[], event: CancelableEvent];
-  /** The system handed over an address of our scheme (macOS). */
+  /** The system has handed over an address with the program's own scheme (macOS). */
   'open-url': [address: string];
 }
 
 export interface ShellFacts {
   readonly platform: NodeJS.Platform;
   readonly version: string;
-  /** The installation's folder. */
+  /** The folder in which the program is installed. */
   readonly appPath: string;
   readonly userData: string;
-  /** The file that starts the whole program, as desktop entries and login items name it. */
+  /** The file that starts the whole program. Desktop entries and login items name it. */
   readonly executable: string;
   readonly packaged: boolean;
   readonly resourcesPath: string;
 }
 
-/** What a platform or desktop cannot do is asked for here, never guessed from its name; the page reads `utils.capabilities`. */
+/**
+ * What the present platform and desktop can do. Ask for it here instead of testing the platform's name; the
+ * page reads it in `utils.capabilities`.
+ */
 export interface ShellCapabilities {
   /** The window has no system frame, so the page draws its title bar and buttons. */
   readonly frameless: boolean;
 }
 
-/** There is no screen, or none any more, that a window could open on. */
+/** There is no screen on which a window could open, or no longer one. */
 export class NoDisplayError extends Error {}
 
 export class CancelableEvent {
@@ -105,7 +131,9 @@ export class CancelableEvent {
   }
 }
 
-/** In the screen's own pixels; of a maximised window, as it is otherwise. */
+/**
+ * A window's place in the screen's own pixels. For a maximised window, it is the place to which it returns.
+ */
 export interface WindowPlace {
   x: number;
   y: number;
@@ -120,12 +148,12 @@ export interface WindowOptions {
   height: number;
   minWidth: number;
   minHeight: number;
-  /** Where the last window was left. It counts if that screen is still there. */
+  /** The place of the last run's window. It is ignored if its screen is no longer there. */
   place?: WindowPlace | undefined;
   frame: boolean;
-  /** How the window looks until its page is drawn; as the desktop does without it. */
+  /** The look of the empty window until its page is drawn. Without it, the window follows the desktop. */
   look?: 'light' | 'dark';
-  /** Where the system's own three buttons stand in a hidden title bar (macOS). */
+  /** The position of the system's three buttons in a hidden title bar (macOS). */
   trafficLights?: { x: number; y: number };
 }
 
@@ -140,29 +168,32 @@ export interface ShellWindow extends EventEmitter<WindowEvents> {
   unmaximize(): void;
   restore(): void;
   show(): void;
-  /** The page goes on running. */
+  /** Hides the window. Its page goes on running. */
   hide(): void;
   focus(): void;
-  /** Says that there is something to see, and leaves the keys where they are. */
+  /** Marks the window in the taskbar, without giving it the keys. */
   callAttention(): void;
   /** Asks the window to close, as its close button does. */
   close(): void;
-  /** Opens a site of somebody else's over this window's page and lets it load, out of sight until it is shown. */
+  /** Opens another site in a view over this window's page. It loads, but stays hidden until it is shown. */
   createView(options: ViewOptions): Promise<ShellView>;
 }
 
 export interface ViewOptions {
   address: string;
-  /** Over the whole page without them. */
+  /** Without bounds, the view covers the whole page. */
   bounds?: ViewBounds;
-  /** The one way from the view to any network. */
+  /** Makes the view's connections. It has no other way to the network. */
   dial: Dial;
 }
 
-/** Gives a connection that is ready for the first byte: with `isSecure`, TLS stands and its certificate is good. */
+/**
+ * Opens a connection that is ready for the first byte. With `isSecure`, TLS is established and the
+ * certificate has been checked.
+ */
 export type Dial = (target: { host: string; port: number; isSecure: boolean }) => Promise<Duplex>;
 
-/** A rectangle of the window, in its page's own pixels. */
+/** A rectangle in the window, in the pixels of its page. */
 export interface ViewBounds {
   x: number;
   y: number;
@@ -171,65 +202,79 @@ export interface ViewBounds {
 }
 
 export interface ViewEvents {
-  /** The site shows another page. */
+  /** The site has gone to another page. */
   moved: [address: string];
-  /** The site has opened a further window, in its own place. Both share what they store. */
+  /** The site has opened another window, which has become a view of its own. Both share their stored data. */
   opened: [view: ShellView];
-  /** The site hands over a file. Told again and again, until it is saved or has ended. */
+  /** The site sends a file. The event comes repeatedly, until the file is saved or the download has ended. */
   download: [ConsoleDownload];
-  /** The desktop would have closed the window of a site that holds something unsaved, which stays. */
+  /** The desktop was about to close the site's window, but the site has unsaved data, so the window stays. */
   'close-held': [];
   /** The site has the keys now. */
   entered: [];
-  /** The person leaves the site by key, for what follows in the window or for what comes before. */
+  /**
+   * The person has left the site by the Tab key, towards the element after it in the window, or the one
+   * before it (`isBack`).
+   */
   left: [isBack: boolean];
 }
 
-/** A site in a window of ours. It knows nothing of the program, and what it stores ends with it. */
+/**
+ * Another site, shown in the program's window. It knows nothing of the program, and its stored data is
+ * deleted when it closes.
+ */
 export interface ShellView extends EventEmitter<ViewEvents> {
-  /** Also when the person has closed it past the program, as the desktop closes any window. */
+  /**
+   * Resolves when the view has closed, even if the person closed it by the desktop and not in the program.
+   */
   readonly closed: Promise<void>;
-  /** Where it was last. */
+  /** Shows the view in its last place. */
   show(): void;
-  /** The site goes on. */
+  /** Hides the view. The site goes on running. */
   hide(): void;
-  /** Gives it the keys. */
+  /** Gives the view the keys. */
   focus(): void;
   setBounds(bounds: ViewBounds): void;
   reload(ignoreCache: boolean): void;
-  /** What it shows now, as a data address. */
+  /** A picture of what the site shows now, as a data URL. */
   picture(): Promise<string>;
-  /** Whether the site would ask before it is left; one that hangs is not waited for. */
+  /** Whether the site would ask before it is left. A site that hangs counts as having nothing unsaved. */
   hasUnsaved(): Promise<boolean>;
-  /** Whatever the site says. */
+  /** Closes the view without asking the site. */
   destroy(): Promise<void>;
 }
 
 export interface WindowEvents {
-  /** It was moved or sized, and rests. */
+  /** The window was moved or resized, and has come to rest. */
   place: [WindowPlace];
-  /** Whoever asked: the page, the window manager or a quit. */
+  /** The window is about to close, whether the page, the window manager or a quit has asked for it. */
   close: [event: CancelableEvent];
   closed: [];
-  /** Also when the system did it. */
+  /** The window was maximised, by the program or by the system. */
   maximize: [];
   unmaximize: [];
 }
 
 /** The page of a window. */
 export interface ShellContents extends EventEmitter<ContentsEvents> {
-  /** Never reused within a process. */
+  /** Unique within a process, even after the window has closed. */
   readonly id: number;
-  /** A new object for each document, kept across navigations within it. */
+  /**
+   * The main document. Each new document has another object; it stays the same when the address changes
+   * within a document.
+   */
   readonly mainFrame: ShellFrame;
   isDestroyed(): boolean;
-  /** Completes when the page has loaded; where the window could not open, it can be tried again. */
+  /** Resolves when the page has loaded. If the window couldn't open, this can be called again. */
   load(address: string): Promise<void>;
   reload(): void;
-  /** Ends a page that gives no answer within seconds, as if it had crashed: another one comes at once. True if so. */
+  /**
+   * If the page doesn't answer within seconds, ends it as if it had crashed, and loads it anew. True when
+   * that was done.
+   */
   replaceIfHung(): Promise<boolean>;
   toggleDeveloperTools(): void;
-  /** Reaches the current document only; dropped when there is none. */
+  /** Sends an event to the current document. Without one, the event is dropped. */
   send(channel: string, payload: unknown): void;
 }
 
@@ -238,14 +283,14 @@ export interface ShellFrame {
 }
 
 export interface ContentsEvents {
-  /** Comes after the page has let go of its document. */
+  /** The last document has been left. Comes after the page has agreed to that. */
   'navigation-started': [details: { mainFrame: boolean; sameDocument: boolean }];
-  /** A new main document is in place; no call from it comes earlier. */
+  /** A new main document is in place. Its calls come only after this. */
   committed: [address: string];
   'navigated-in-page': [address: string];
   'renderer-gone': [];
   destroyed: [];
-  /** The page cancelled a close, a quit or a reload, and that stands. */
+  /** The page has refused a close, a quit or a reload, and that is final. */
   'unload-vetoed': [];
 }
 
@@ -262,7 +307,7 @@ export interface SchemeRequest {
   url: string;
   method: string;
   headers: Record<string, string>;
-  /** The page that asked, as the shell knows it. */
+  /** The id of the page that sent the request, as the shell knows it. */
   contentsId: number | null;
   resourceType: string;
 }
@@ -270,9 +315,12 @@ export interface SchemeRequest {
 export interface SchemeHooks {
   /** False cancels the request before it starts. */
   beforeRequest(request: SchemeRequest): boolean;
-  /** The headers to send, or null to cancel. */
+  /** Returns the headers to send, or null to cancel the request. */
   beforeHeaders(request: SchemeRequest): Record<string, string> | null;
-  /** Gets what both hooks let pass, and what skips them (workers). */
+  /**
+   * Answers the requests that both hooks have approved, and those that don't pass through them, such as a
+   * worker's.
+   */
   respond(request: Request): Promise<Response>;
 }
 
@@ -290,7 +338,7 @@ export interface TrayOptions {
 export interface MenuItem {
   label?: string;
   accelerator?: string;
-  /** A standard action of the system, or a line between items. */
+  /** A standard action of the system, or a line between two items. */
   role?:
     | 'separator'
     | 'undo'
@@ -313,36 +361,39 @@ export interface MenuItem {
 
 export interface FileFilter {
   name: string;
-  /** Without the dot; `*` stands for every file. */
+  /** Extensions without the dot; `*` stands for every file. */
   extensions: string[];
 }
 
 export interface OpenDialog {
   title: string;
-  /** Files unless it says folders. */
+  /** Lets the person choose folders instead of files. */
   folders?: boolean;
   several?: boolean;
   filters?: FileFilter[];
-  /** The first folder shown, which must exist; the system decides without. */
+  /** The folder that the dialog shows first, which must exist. Without it, the system decides. */
   startFolder?: string;
 }
 
 export interface SaveDialog {
   title?: string;
-  /** A proposed name, or an absolute path that also chooses the first folder shown. */
+  /** A suggested name, or an absolute path that also sets the folder that is shown first. */
   defaultPath: string;
   filters?: FileFilter[];
 }
 
 export interface ShellClipboard {
-  /** Names of the formats offered now, as the system spells them. */
+  /** The names of the formats that the clipboard offers now, as the system writes them. */
   formats(): Promise<string[]>;
   readBytes(format: string): Promise<Buffer>;
   readText(format: string): Promise<string>;
-  /** Another number once somebody has copied again; missing, or undefined, where nobody tells. */
+  /**
+   * A number that changes whenever something is copied; undefined, or the method is missing, where the system
+   * doesn't tell.
+   */
   takenAt?(): Promise<number | undefined>;
-  /** Makes this the clipboard's whole content; missing where the platform gives no way to change it. */
+  /** Replaces the clipboard's whole content. Missing on platforms where that isn't possible. */
   write?(format: string, content: Buffer): Promise<void>;
-  /** There wherever `write` is. */
+  /** Available wherever `write` is. */
   clear?(): Promise<void>;
 }

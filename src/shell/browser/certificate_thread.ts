@@ -1,4 +1,6 @@
-/** Makes one certificate, by a library that takes a third of a second to load, and ends. */
+/**
+ * Worker thread that creates one certificate and ends. The library for it takes a third of a second to load.
+ */
 import { parentPort } from 'node:worker_threads';
 import selfsigned from 'selfsigned';
 

@@ -5,10 +5,16 @@ import type { DevToolsSession } from './pipe';
 const SETTINGS = 'org.freedesktop.portal.Settings';
 const NAMESPACE = 'org.freedesktop.appearance';
 const KEY = 'color-scheme';
-/** By the numbers of the desktop's setting; without a preference the browser decides by its own. */
+/**
+ * The browser's colour schemes, by the numbers of the desktop's setting. When the desktop has no preference,
+ * the empty text leaves the choice to the browser.
+ */
 const SCHEMES = ['', 'dark', 'light'];
 
-/** Tells the page when the person at the desktop prefers dark or light windows; not every browser does. */
+/**
+ * Passes the desktop's preference for dark or light windows on to the page, now and when it changes. Not
+ * every browser does this itself.
+ */
 export async function followColourScheme(page: DevToolsSession): Promise<void> {
   const bus = await openSessionBus();
   page.pipe.once('closed', () => bus.disconnect());

@@ -6,12 +6,15 @@ import type { PageSocket } from './page_socket';
 import type { DevToolsEvent, DevToolsSession } from './pipe';
 import { retryPage } from './retry_page';
 
-/** A page that gives no answer for longer has hung. */
+/** A page that takes longer than this to answer has hung. */
 const HUNG_AFTER_MS = 5000;
 
 const CLOSED = '窗口已关闭';
 
-/** Whatever else starts ahead of the first picture holds it up. A window out of sight has none. */
+/**
+ * Script that waits until the page has drawn something, since anything else that starts before would delay
+ * that. In a hidden window nothing is drawn, so it waits two seconds at most.
+ */
 const SHOWS_SOMETHING = `new Promise((done) => {
   new PerformanceObserver(done).observe({ type: 'largest-contentful-paint', buffered: true });
   setTimeout(done, 2000);
@@ -25,7 +28,7 @@ export interface FrameInfo {
   parentId?: string;
   url: string;
   urlFragment?: string;
-  /** Set when the browser shows an error page in this one's place. */
+  /** Set when the browser shows an error page instead of this address. */
   unreachableUrl?: string;
 }
 
@@ -35,23 +38,26 @@ interface ContextInfo {
   auxData: { frameId: string; isDefault: boolean };
 }
 
-/** Where a page comes from. */
+/** What a page needs from the shell. */
 export interface PageHost {
-  /** Opens the window on this address; its document may come before the bridge does. */
+  /** Opens the window on this address. Its first document may load before the bridge is installed. */
   open(address: string): Promise<DevToolsSession>;
-  /** Puts the bridge ahead of every document that is yet to come, and answers what only the program can. */
+  /**
+   * Installs the bridge, which is then in every new document before the page's own scripts, and answers the
+   * requests that only the program can.
+   */
   preparePage(page: DevToolsSession, address: string): Promise<void>;
-  /** Some site's address, which has no place in this window. */
+  /** Opens the address of another site in the system's browser, since it has no place in this window. */
   openOutside(address: string): void;
-  /** Every document that comes from now on has the bridge. */
+  /** Called when every new document will have the bridge. */
   onPrepared(): void;
-  /** The page has loaded for the first time. */
+  /** Called when the page has loaded for the first time. */
   onLoaded(page: DevToolsSession): void;
-  /** What somebody types now goes to this window. */
+  /** Whether this window has the keys. */
   hasKeys(): Promise<boolean>;
 }
 
-/** False for what has not answered in time. */
+/** True if there is an answer in time, false after `HUNG_AFTER_MS`. */
 function isAnswered(answer: Promise<unknown>): Promise<boolean> {
   return Promise.race([answer.then(() => true), wait(HUNG_AFTER_MS, false, { ref: false })]);
 }
@@ -63,20 +69,26 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   readonly id = ++lastId;
   mainFrame: ShellFrame = new Frame('');
   private page: DevToolsSession | undefined;
-  /** The program's page, to which the window comes back from wherever it has been led. */
+  /** The address of the program's page. If anything leads the window elsewhere, it comes back here. */
   private home = new URL('about:blank');
-  /** The script context of the main document while that is ours; nothing else gets the program's connection. */
+  /**
+   * The id of the main document's script context, set only while the document is the program's own. No other
+   * context gets a connection to the program.
+   */
   private mainContext: number | undefined;
   private destroyed = false;
   private loading: { resolve(): void; reject(error: Error): void } | undefined;
-  /** The main document has the bridge. */
+  /** The bridge in the main document has asked for its connection. */
   private isBridged = false;
   private isLoaded = false;
-  /** The next document comes in place of one that has crashed. */
+  /** The last document has crashed, and the next one replaces it. */
   private hasCrashed = false;
-  /** The window has been led away from the program's page. */
+  /** The window shows an address outside of the program's page. */
   private isForeign = false;
-  /** Where the window is being led, by the page or past it: the browser begins before it asks the page. */
+  /**
+   * The address that the window is about to open. The browser reports it before it asks the page whether it
+   * can be left.
+   */
   private leavingFor: string | undefined;
   private closeHeld = false;
   private closing: ((closed: boolean) => void)[] = [];
@@ -85,7 +97,10 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   constructor(
     private readonly socket: PageSocket,
     private readonly host: PageHost,
-    /** Somebody outside the program wants the window closed; the page stays until `close` is called. */
+    /**
+     * Called when something outside the program, such as the desktop, wants to close the window. The page
+     * stays until `close` is called.
+     */
     private readonly onCloseAsked: () => void,
   ) {
     super();
@@ -105,7 +120,7 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     const loaded = new Promise<void>((resolve, reject) => {
       this.loading = { resolve, reject };
     });
-    // Waited for below; until then its failure is nobody's.
+    // The promise is awaited below. Without this line, an earlier failure would count as unhandled.
     loaded.catch(() => {});
     const [, { frameTree }] = await Promise.all([
       this.host.preparePage(page, address),
@@ -113,7 +128,8 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     ]);
     this.host.onPrepared();
     const { url, unreachableUrl } = frameTree.frame;
-    // A document that came before its bridge shows nothing, and one that could not be reached may be there now.
+    // A document that loaded before the bridge was installed shows nothing, and a page that could not be
+    // reached may be there now. In both cases the page is loaded again.
     if ((url === address || unreachableUrl) && !this.isBridged)
       await page.send('Page.navigate', { url: address });
     await loaded;
@@ -121,13 +137,16 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     this.host.onLoaded(page);
   }
 
-  /** Asked of the page itself: the browser's own reload is announced before the page has let go. */
+  /**
+   * Reloads by a script in the page. The browser's own reload is reported before the page has been asked
+   * about unsaved work.
+   */
   reload(): void {
     void this.page?.attempt('Runtime.evaluate', { expression: 'location.reload()' });
   }
 
   replaceIfHung(): Promise<boolean> {
-    // Two at once would end the next page, too.
+    // Only one check runs at a time: a second one would end the new page, too.
     this.hungCheck ??= this.endHungPage().finally(() => {
       this.hungCheck = undefined;
     });
@@ -142,11 +161,11 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     if (!this.destroyed) this.socket.send(this.mainFrame, channel, payload);
   }
 
-  /** True once the page has let go and its window is gone, false when it has unsaved work to settle. */
+  /** Closes the window; true once it is gone, false when the page keeps it open for unsaved work. */
   close(): Promise<boolean> {
     if (this.destroyed) return Promise.resolve(true);
     const closed = new Promise<boolean>((settle) => this.closing.push(settle));
-    // Nobody has anything to say yet in a window that is only being opened.
+    // A window that is only being opened has no unsaved work, so it closes without asking.
     if (!this.page) this.destroy();
     else if (this.closing.length === 1) void this.askPageToClose();
     return closed;
@@ -165,12 +184,15 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   private async endHungPage(): Promise<boolean> {
     const { page } = this;
     if (!page || (await isAnswered(page.attempt('Runtime.evaluate', { expression: '0' })))) return false;
-    // Where the browser itself has hung, the next one brings the window.
+    // If the browser itself has hung, it is ended, and the next one opens the window again.
     if (!(await isAnswered(page.attempt('Page.crash')))) await page.pipe.endBrowser();
     return true;
   }
 
-  /** One that has hung is closed unasked. */
+  /**
+   * Lets the page close itself, so that it can ask about unsaved work. If it has hung, the window is closed
+   * without asking.
+   */
   private async askPageToClose(): Promise<void> {
     const { page } = this;
     if (!page) return;
@@ -219,8 +241,9 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   }
 
   /**
-   * In place of the browser's own page about it, which leads elsewhere. A document that dies before it has
-   * started would only do so again: the person says when.
+   * Loads the page again after it has crashed, instead of leaving the browser's own error page, which leads
+   * elsewhere. A document that crashed before it had started would only crash again, so the person gets a
+   * page with a button to retry.
    */
   private recover(): void {
     const hadStarted = this.isLoaded;
@@ -231,17 +254,21 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     else void this.page?.attempt('Page.navigate', { url: retryPage(this.home.href) });
   }
 
-  /** Within the browser they are still with the page that has gone, until somebody clicks. */
+  /**
+   * Gives the new document the keys. The browser would leave them with the crashed page until somebody
+   * clicks.
+   */
   private async takeKeysBack(): Promise<void> {
     this.hasCrashed = false;
-    // Whoever works in another window would lose them to this one.
+    // Only if this window has the keys already: otherwise a person who works in another window would lose
+    // them.
     if (await this.host.hasKeys()) await this.page?.attempt('Page.bringToFront');
   }
 
   private commit({ parentId, url, urlFragment = '', unreachableUrl }: FrameInfo): void {
     if (parentId) return;
     this.leavingFor = undefined;
-    // Only now is it certain that the last document has let go, and that this one comes.
+    // Only now has the last document been left for certain.
     this.emit('navigation-started', { mainFrame: true, sameDocument: false });
     this.mainFrame = new Frame(url + urlFragment);
     this.isBridged = false;
@@ -256,23 +283,26 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   private noteContext({ id, origin, auxData }: ContextInfo): void {
     if (!auxData.isDefault || auxData.frameId !== this.page?.targetId) return;
     this.mainContext = origin === this.home.origin ? id : undefined;
-    // Not before: the browser drops a navigation that comes while it still puts a document in its place.
+    // Leads the window back to the program's page. Earlier than this, the browser would drop the navigation,
+    // because it is still installing the document.
     if (this.isForeign) void this.page?.attempt('Page.navigate', { url: this.home.href });
   }
 
   /**
-   * No dialog of the browser's own is ever seen, nor may one stop the page. Refusing the one for
-   * leaving is also what a veto means: the page stays. A foreign one has no say in it.
+   * Answers every dialog of the browser at once, so that none is seen and none stops the page. To refuse the
+   * question before leaving means that the page stays, which is what the page wants. A page of another site
+   * is left without a say.
    */
   private async refuseDialog(isVeto: boolean): Promise<void> {
-    // The browser forgets where it was going as soon as it has its answer.
+    // These are read first, since the browser forgets where it was going as soon as it has its answer.
     const { closeHeld, leavingFor } = this;
     this.closeHeld = false;
-    // While its question stands, the browser brings a window that is hidden or minimised back at once.
+    // The dialog is answered quickly: while it is open, the browser brings back a window that is hidden or
+    // minimised.
     await this.page?.attempt('Page.handleJavaScriptDialog', { accept: isVeto && this.isForeign });
     if (!isVeto || this.isForeign) return;
     if (closeHeld) {
-      // A document that has come since the last one let go must be told as well.
+      // The document may have been replaced since the last one agreed to close, so this one is asked, too.
       if (this.closing.length > 0) void this.askPageToClose();
       else if (leavingFor) this.leaveByPage(leavingFor);
       else this.onCloseAsked();
@@ -283,8 +313,9 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   }
 
   /**
-   * The developer tools reload past the page, and a frame of another site can lead the whole window away. The
-   * bridge has held that like a close; now the page does it itself, with its own say about unsaved work.
+   * Lets the page carry out a navigation that was started without it, by a reload of the developer tools or
+   * by a frame of another site. The bridge has held that back like a close. Now the page does it itself, and
+   * can first ask about unsaved work.
    */
   private leaveByPage(address: string): void {
     if (new URL(address).origin === this.home.origin) this.reload();
@@ -298,7 +329,7 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     await this.page?.attempt('Runtime.evaluate', {
       contextId,
       expression: `${CONNECT}(${JSON.stringify(address)})`,
-      // A page that nobody has touched yet could not hold back a close.
+      // Without a gesture of the person, the browser wouldn't let the page hold back a close.
       userGesture: true,
     });
   }
@@ -311,7 +342,8 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     this.destroyed = true;
     this.emit('destroyed');
     this.settleClosing(true);
-    // Last, so that a program that ends with its window does so before its start can be called a failure.
+    // This comes last: if the program ends together with its window, it has ended before the failed start
+    // could be reported.
     this.loading?.reject(new Error(CLOSED));
   }
 }

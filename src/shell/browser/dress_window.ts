@@ -6,7 +6,10 @@ import type { DevToolsSession } from './pipe';
 
 const ICON_SIZES = [16, 32, 64, 128];
 
-/** Some settings of a desktop change one after the other. */
+/**
+ * Some desktops change several settings of the screen one after the other. The window is fitted once, after
+ * this pause.
+ */
 const SETTLED_AFTER_MS = 300;
 
 const SCREEN = `({
@@ -14,7 +17,10 @@ const SCREEN = `({
   free: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
 })`;
 
-/** Gives the window its icon and a size that fits its screen, also once that changes, both with the help of its page. */
+/**
+ * Gives the window its icon, and a size that fits the screen, now and whenever the screen changes. The page
+ * draws the icon and tells the screen's size.
+ */
 export async function dressWindow(
   window: SystemWindow,
   page: DevToolsSession,

@@ -11,9 +11,9 @@ import { Socket } from 'node:net';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 
-/** Begins the names of all files in the profile by which one start and the next deal with each other. */
+/** Prefix of the files in the profile by which one start of the program prepares the next. */
 export const EARLY = 'start-';
-/** Where the launcher leaves the program its ends of the browser's pipe. */
+/** The file descriptors on which the launcher leaves this program its ends of the browser's pipe. */
 const OUTPUT = 5;
 const INPUT = 6;
 
@@ -24,8 +24,9 @@ export interface EarlyBrowser {
 }
 
 /**
- * The browser takes longer to start than everything else. So a run that ends in order leaves word of how to start
- * it, and the launcher, `bin/kv-term`, does so ahead of Node. Whoever takes the word away is the only one to.
+ * Writes down the command that starts the browser, for the next start of the program. The browser takes
+ * longer to start than everything else, so the launcher, `bin/kv-term`, starts it before Node. It takes the
+ * file away first, so that of two launchers only one starts a browser.
  */
 export function leaveWordForNextStart(profile: string, command: string): void {
   if (process.platform !== 'linux') return;
@@ -34,11 +35,14 @@ export function leaveWordForNextStart(profile: string, command: string): void {
     writeFileSync(draft, command);
     renameSync(draft, join(profile, `${EARLY}next`));
   } catch {
-    // The next start begins with Node, and takes a little longer.
+    // Without the file, the next start begins with Node and takes a little longer.
   }
 }
 
-/** The browser that the launcher has started, if it is the one that this command would start now. */
+/**
+ * The browser that the launcher has started, if it was started by the same command that would be used now.
+ * Otherwise it is ended.
+ */
 export function takeEarlyBrowser(profile: string, command: string): EarlyBrowser | null {
   const pid = takeNumber();
   if (!pid) return null;
@@ -52,15 +56,19 @@ export function takeEarlyBrowser(profile: string, command: string): EarlyBrowser
   return null;
 }
 
-/** Before an end without a window, and ahead of a box that its window would cover. */
+/**
+ * Ends the browser that the launcher has started. To be called before the program ends without a window, and
+ * before a message box, which the browser's window would cover.
+ */
 export function dropEarlyBrowser(): void {
   const pid = takeNumber();
   if (pid) endAtOnce(pid);
 }
 
 /**
- * Of two starts at once, one may have taken the word and the other one the data folder; or the one with the word was
- * killed. That one's browser ends soon. Until then the profile isn't free, though the browser may not hold it yet.
+ * Whether another launcher has started a browser on this profile. That happens when two programs start at
+ * once and each gets a part of what it needs, or when a program was killed right after its start. Such a
+ * browser ends soon, but until then the profile isn't free, even if its lock isn't there yet.
  */
 export function isStartedElsewhere(profile: string): boolean {
   return readdirSync(profile).some((name) => /^start-\d+-to$/.test(name) && isRead(join(profile, name)));
@@ -75,7 +83,10 @@ function isRead(pipe: string): boolean {
   }
 }
 
-/** Only the first window is opened by it, and no program that is started from here has one. */
+/**
+ * Reads the browser's process id, and removes it from the environment: only the first window uses that
+ * browser, and no child process has to do with it.
+ */
 function takeNumber(): number {
   const pid = Number(process.env.KV_EARLY_BROWSER);
   delete process.env.KV_EARLY_BROWSER;
@@ -86,7 +97,7 @@ export function endAtOnce(pid: number): void {
   try {
     process.kill(pid, 'SIGKILL');
   } catch {
-    // It has ended by itself.
+    // The process has already ended.
   }
 }
 

@@ -4,7 +4,7 @@ import { say } from '../../common/say';
 import LINUX from './linux_browsers.json';
 
 const SNAPS = '/snap/';
-/** A browser that is no script is larger. */
+/** Files larger than this are no scripts, but the browser itself. */
 const SCRIPT_BYTES = 64 * 1024;
 const MACOS = ['Google Chrome', 'Microsoft Edge', 'Brave Browser', 'Chromium'];
 const WINDOWS = [
@@ -14,7 +14,7 @@ const WINDOWS = [
   'Chromium\\Application\\chrome.exe',
 ];
 
-/** Every place where a browser that can draw our window may be installed, best first. */
+/** All paths at which a suitable browser may be installed, the best first. */
 export function browserPlaces(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
   const inEach = (folders: (string | undefined)[], names: string[], { join }: typeof posix) =>
     names.flatMap((name) =>
@@ -34,7 +34,7 @@ export function browserPlaces(platform: NodeJS.Platform, env: NodeJS.ProcessEnv)
   }
 }
 
-/** What has ended without a window in this run. */
+/** Browsers that have ended in this run without opening a window. */
 const useless = new Set<string>();
 
 export function findBrowser(platform = process.platform, env = process.env): string {
@@ -44,7 +44,10 @@ export function findBrowser(platform = process.platform, env = process.env): str
   return found;
 }
 
-/** From now on the next best one is found. False where there is none: then this one stays, and may work later. */
+/**
+ * Makes `findBrowser` pass over the present browser. If there is no other one it returns false, and the
+ * browser can be tried again.
+ */
 export function passOverBrowser(platform = process.platform, env = process.env): boolean {
   useless.add(findBrowser(platform, env));
   try {
@@ -57,8 +60,8 @@ export function passOverBrowser(platform = process.platform, env = process.env):
 }
 
 /**
- * A snap is kept away from hidden folders, and so from the profile in our data folder. Some systems have a script in
- * the usual place that starts it.
+ * Whether this browser is installed as a snap. Snaps can't read hidden folders, and the profile is in one.
+ * Some systems have a script in the usual place that starts the snap.
  */
 function isSnap(path: string): boolean {
   if (path.startsWith(SNAPS)) return true;

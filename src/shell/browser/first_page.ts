@@ -3,12 +3,14 @@ import { join } from 'node:path';
 import { BINDING, type BridgeSetup, SHELL_CHANNELS } from '../../bridge/setup';
 import type { DevToolsSession } from './pipe';
 
-/** Defines `kvBridge`, the part of the program that is built for the page but not by it. */
+/**
+ * The script that defines `kvBridge`: the part of the program that runs in the page, but isn't built with it.
+ */
 export function bridgeCode(): string {
   return readFileSync(join(import.meta.dirname, 'bridge.js'), 'utf8');
 }
 
-/** Puts the bridge ahead of every document that the page will show. */
+/** Makes the browser run the bridge in every new document, before the page's own scripts. */
 export async function installBridge(
   page: DevToolsSession,
   setup: BridgeSetup,
@@ -20,7 +22,7 @@ export async function installBridge(
     page.send('Runtime.enable'),
     page.send('Runtime.addBinding', { name: BINDING }),
     page.send('Page.addScriptToEvaluateOnNewDocument', { source }),
-    // The page reads and writes the clipboard without a question of the browser's own.
+    // With these permissions, the browser doesn't ask before the page uses the clipboard.
     page.pipe.send('Browser.grantPermissions', {
       origin: setup.origin,
       permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
@@ -28,7 +30,10 @@ export async function installBridge(
   ]);
 }
 
-/** `Settings:get` becomes the member `get` of the page's object `settings`. */
+/**
+ * Lists the services that the page can call. The channel `Settings:get`, for example, becomes the method
+ * `get` of the page's object `settings`.
+ */
 export function pageObjects(channels: string[]): BridgeSetup['services'] {
   const objects: BridgeSetup['services'] = {};
   for (const channel of channels) {

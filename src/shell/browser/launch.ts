@@ -25,21 +25,24 @@ export interface Browser {
   pipe: DevToolsPipe;
 }
 
-/** Until the page is drawn, the window has the colours of the toolkit that the browser goes by on Linux. */
+/**
+ * Environment variables for a light or dark window. On Linux the browser takes the colours of an empty window
+ * from the toolkit GTK.
+ */
 const TOOLKIT_LOOKS = { light: { GTK_THEME: 'Adwaita' }, dark: { GTK_THEME: 'Adwaita:dark' } };
 
-/** An early browser that doesn't listen after so long is replaced. */
+/** If the browser that the launcher has started doesn't listen by then, another one is started. */
 const LISTENING_MS = 5000;
 
 const UNWANTED_FEATURES = [
-  // Draws a typed key 14 ms later, at the 95th percentile.
+  // With this feature, a typed key is drawn 14 ms later, at the 95th percentile.
   'DeferRendererTasksAfterInput',
-  // These two freeze a hidden page, or throw it away.
+  // These two freeze a hidden page or discard it.
   'InfiniteTabsFreezing',
   'FreezingOnBatterySaver',
-  // Has the page's scripts compiled anew at each start.
+  // With this one, the page's scripts are compiled anew at each start.
   'BackgroundResourceFetch',
-  // Pages and processes of the browser's own, which the start would wait for: 59 ms and 24 MB.
+  // These prepare pages and processes for the browser's own use, which costs 59 ms at the start and 24 MB.
   ...['SpareRendererForSitePerProcess', 'PreloadTopChromeWebUI', 'InitialWebUI', 'WebUIReloadButton'],
 ];
 
@@ -61,7 +64,8 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   if (inspectPort !== undefined) args.push(`--remote-debugging-port=${inspectPort}`);
   const browser = spawn(path, args, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-    // A terminal that closes, or Ctrl+C in it, would end the browser while the program still asks about its work.
+    // In a process group of its own, the browser doesn't end when the terminal closes or gets Ctrl+C, and the
+    // program can still ask about unsaved work.
     detached: process.platform !== 'win32',
     env: { ...process.env, ...(options.look && TOOLKIT_LOOKS[options.look]) },
   });
@@ -69,43 +73,50 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   if (!output || !input || !browser.pid) throw new Error(say('BROWSER_NOT_STARTED', { path }));
   const pipe = new DevToolsPipe(output, input, () => browser.kill('SIGKILL'));
   browser.once('exit', (status, signal) => {
-    // Its window comes again, and nobody could say later why it had gone.
+    // The window opens again by itself, so only this line tells later why it had disappeared.
     if (status !== 0 && !pipe.isEndedByUs) console.error(`浏览器意外退出：${signal ?? status}`);
   });
   return { pid: browser.pid, pipe };
 }
 
-/** To be called last: the browser may be started again from then on. */
+/**
+ * Lets the launcher start the browser at the next start of the program. To be called as the very last thing,
+ * since that start may come at once.
+ */
 export function prepareNextStart(options: BrowserOptions): void {
   if (isPrepared(options.profile)) leaveWordForNextStart(options.profile, startCommand(options));
 }
 
 /**
- * For the launcher's shell, which adds the debugging port of its run. No window yet: until the program holds the
- * page's port, a stranger may, whose page would stay in the profile and be taken for ours.
+ * The shell command by which the launcher starts the browser; it adds the debugging pipe itself. The command
+ * opens no window: until the program listens on the page's port, another program could, and its page would
+ * stay in the profile and be taken for ours.
  */
 function startCommand(options: BrowserOptions): string {
   const quote = (word: string) => `'${word.replaceAll("'", "'\\''")}'`;
   const look = Object.entries(options.look ? TOOLKIT_LOOKS[options.look] : {});
   return [
-    // A copy of the data folder is not to open the first one's profile.
+    // If the data folder was copied, the copy must not open the profile of the original.
     `[ ${quote(options.profile)} -ef "$profile" ] || exit`,
     ...look.map(([name, value]) => `export ${name}=${quote(value)}`),
-    // In a session of its own, as the program starts it. Some systems have no such tool.
+    // The browser gets a session of its own, as when the program starts it. Some systems don't have `setsid`.
     `exec $(command -v setsid) ${[findBrowser(), ...browserArguments(options, '--no-startup-window')].map(quote).join(' ')} "$@"`,
   ].join('\n');
 }
 
-/** The browser has ended by itself before its first window. */
+/** The browser ended by itself before it had opened a window. */
 export class NoWindowError extends Error {}
 
 /** A page as the browser announces it. */
 export interface Target {
   targetId: string;
   url: string;
-  /** The page that has opened it; missing where the person has told the browser to. */
+  /**
+   * The id of the page that has opened this one; missing when the person opened it by the browser's own
+   * means.
+   */
   openerId?: string;
-  /** Pages that share what they store have the same. */
+  /** Pages with the same id share their cookies and other stored data. */
   browserContextId?: string;
 }
 
@@ -118,17 +129,18 @@ const OFFLINE = { offline: true, latency: 0, downloadThroughput: -1, uploadThrou
 
 /** Closes a page that nobody has asked for. */
 export function turnAway(page: DevToolsSession): void {
-  // Its address may be good for one visit, which is then somebody else's.
+  // The page goes offline first: its address may be valid for a single visit, which belongs to the browser
+  // that opens it next.
   void page.attempt('Network.enable');
   void page.attempt('Network.emulateNetworkConditions', OFFLINE);
-  // Closed while it still waits for us, it would freeze the page that has opened it.
+  // The page must run before it is closed. Otherwise it would freeze the page that has opened it.
   void page.attempt('Runtime.runIfWaitingForDebugger');
   void page.closeUnasked();
 }
 
 /**
- * Has the running browser open one more window, in the given folder of its profile. What the window's pages store
- * is kept in memory, and goes with it.
+ * Makes the running browser open another window, with the given folder of its profile. The data that this
+ * window's pages store stays in memory and is lost when it closes.
  */
 export function openFurtherWindow(profile: string, folder: string, address: string): void {
   const command = [
@@ -143,8 +155,8 @@ export function openFurtherWindow(profile: string, folder: string, address: stri
 }
 
 /**
- * The early browser takes the wish while it still starts, and fulfils it as soon as it can. False when it has ended,
- * or doesn't listen.
+ * Asks the browser that the launcher has started to open the first window. It may still be starting, and then
+ * does so as soon as it can. False when it has ended or doesn't listen.
  */
 async function openFirstWindow({ profile, address }: BrowserOptions, pipe: DevToolsPipe): Promise<boolean> {
   const command = [findBrowser(), ...windowArguments(profile, 'Default', address), ...platformArguments()];
@@ -164,9 +176,13 @@ function windowArguments(profile: string, folder: string, address: string): stri
   return [`--user-data-dir=${profile}`, `--profile-directory=${folder}`, `--app=${address}`];
 }
 
-/** Says what a second start of the browser would say, and takes longer to begin with than the window to open. */
+/**
+ * Sends the running browser the message that a second start of the browser would send. Such a start takes
+ * longer to begin than the window to open.
+ */
 async function tellBrowser(profile: string, command: string[]): Promise<boolean> {
-  // The system takes no socket by a long path, and this one leads to a short one.
+  // `SingletonSocket` is a link to a socket with a short path, and has to be read: the system refuses sockets
+  // with long paths.
   const socket = await readlink(join(profile, 'SingletonSocket')).catch(() => null);
   if (socket === null) return false;
   const line = connect(socket);
@@ -180,15 +196,17 @@ async function tellBrowser(profile: string, command: string[]): Promise<boolean>
   });
 }
 
-/** It hands its arguments over to the running browser, and ends. */
+/**
+ * Starts the browser a second time. That process passes its arguments on to the running browser, and ends.
+ */
 function startSecond([path = '', ...args]: string[]): void {
-  // Whoever waits for the window gives up by itself.
+  // On a failure the caller's wait for the window ends by its own time limit.
   spawn(path, args, { stdio: 'ignore' }).on('error', (error) => console.error(error));
 }
 
 /**
- * Takes hold of the window's page. Whatever else opens a window in the browser is closed again, and its address
- * handed over, unless somebody has asked for it.
+ * Finds the page of the program's window. Any other window that opens in the browser is closed, and its
+ * address opened in the system's browser, unless `isAwaited` recognises it.
  */
 export function takePage(
   pipe: DevToolsPipe,
@@ -231,12 +249,13 @@ function browserArguments({ profile, width, height }: BrowserOptions, window: st
   return [
     window,
     `--user-data-dir=${profile}`,
-    // Otherwise it is the one that was used last, which may have been a view's.
+    // Without this, the browser would use the folder that was used last, which may belong to a site in a
+    // view.
     '--profile-directory=Default',
     `--window-size=${width},${height}`,
     '--class=kv-term',
     '--remote-debugging-pipe',
-    // Nothing that a browser does for itself, and no bubble that tells of it.
+    // These switch off the browser's own services and messages.
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',
@@ -246,15 +265,16 @@ function browserArguments({ profile, width, height }: BrowserOptions, window: st
     '--disable-sync',
     '--disable-breakpad',
     '--hide-crash-restore-bubble',
-    // On a full disk it would open one for each file of its profile.
+    // On a full disk, the browser would show one error dialog for each file of its profile.
     '--noerrdialogs',
     '--password-store=basic',
     '--use-mock-keychain',
-    // Its lists, questions and other bars of its own take keys that no page hears of: Ctrl+W closes nothing there.
+    // These switch off the browser's own bars and lists. While one of them is open, it takes keys that no
+    // page gets, so that Ctrl+W, for example, does nothing.
     ...['--force-app-mode', '--app-id='],
     '--disable-pinch',
     '--overscroll-history-navigation=0',
-    // A hidden terminal goes on taking output.
+    // With these, a hidden terminal still processes its output.
     '--disable-background-timer-throttling',
     '--disable-renderer-backgrounding',
     '--disable-backgrounding-occluded-windows',
@@ -265,9 +285,10 @@ function browserArguments({ profile, width, height }: BrowserOptions, window: st
 
 function platformArguments(): string[] {
   const args: string[] = [];
-  // Where both are there, only X11 lets us take the system's frame off the window.
+  // Only under X11 can the program remove the window's frame, so that is used even where Wayland is
+  // available.
   if (process.env.DISPLAY) args.push('--ozone-platform=x11');
-  // The browser refuses its sandbox to root; --test-type keeps its warning bar away.
+  // The browser refuses to run its sandbox as root. `--test-type` hides its warning about that.
   if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type');
   return args;
 }

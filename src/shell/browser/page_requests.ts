@@ -1,17 +1,17 @@
 import type { PageSchemes } from './page_schemes';
 import type { DevToolsSession } from './pipe';
 
-/** A request that the browser holds until we have said what becomes of it. */
+/** A request that the browser holds until the program decides about it. */
 export interface PausedRequest {
   requestId: string;
   request: { url: string; method: string; headers: Record<string, string> };
   resourceType: string;
-  /** One of these two when it has been sent already. */
+  /** If the request was sent already, one of these two is set. */
   responseErrorReason?: string;
   responseStatusCode?: number;
 }
 
-/** Steps in where the browser alone can't answer what its page requests. */
+/** Handles the requests of the page that the browser can't answer alone. */
 export async function watchRequests(
   page: DevToolsSession,
   { origin, contentsId, schemes }: { origin: string; contentsId: number; schemes: PageSchemes },
@@ -29,8 +29,9 @@ export async function watchRequests(
 }
 
 /**
- * Whenever a network comes or goes, as with each container and VPN, the browser breaks off all that
- * waits for a connection, on this machine too. Without one of its scripts the page would stay empty.
+ * Fetches a file of the page again after the browser has given up. When a network appears or disappears, as
+ * with each container or VPN, the browser aborts all requests that still wait for a connection, even those to
+ * this machine. Without one of its scripts the page would stay empty.
  */
 async function fetchAgain(page: DevToolsSession, { requestId, request }: PausedRequest): Promise<void> {
   try {
@@ -42,7 +43,7 @@ async function fetchAgain(page: DevToolsSession, { requestId, request }: PausedR
       body: Buffer.from(await answer.arrayBuffer()).toString('base64'),
     });
   } catch {
-    // Our server itself has gone.
+    // The program's own server is gone.
     await page.attempt('Fetch.failRequest', { requestId, errorReason: 'Failed' });
   }
 }

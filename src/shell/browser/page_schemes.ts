@@ -11,12 +11,13 @@ import type { DevToolsSession } from './pipe';
 type Answer = (incoming: IncomingMessage, outgoing: ServerResponse) => void;
 
 /**
- * Answers what the page requests under schemes of our own. The browser knows no such scheme, but it
- * lets a request be sent elsewhere without the page noticing: to a server here, which can stream.
+ * Answers the page's requests for addresses with the program's own schemes. The browser doesn't know these,
+ * but it can send such a request to another address without the page noticing. It goes to a server in this
+ * process, which can stream the answer.
  */
 export class PageSchemes {
   private readonly hooks = new Map<string, SchemeHooks>();
-  /** Each key serves the one request that it was made for. */
+  /** The answers that wait for their request, by a key that is valid for just one. */
   private readonly answers = new Map<string, Answer>();
   private port: Promise<number> | undefined;
 
@@ -24,7 +25,7 @@ export class PageSchemes {
     this.hooks.set(scheme, hooks);
   }
 
-  /** The requests that the browser is to pause for us. */
+  /** Patterns for the requests that the browser has to pause. */
   patterns(): { urlPattern: string }[] {
     return [...this.hooks.keys()].map((scheme) => ({ urlPattern: `${scheme}://*` }));
   }
@@ -64,7 +65,10 @@ export class PageSchemes {
   }
 }
 
-/** The request that the hooks have let pass, whatever address it has come by. */
+/**
+ * Answers the request that the hooks have approved. `incoming` is the same request, redirected to this
+ * server.
+ */
 async function respond(
   hooks: SchemeHooks,
   { url, method, headers }: SchemeRequest,
@@ -79,7 +83,7 @@ async function respond(
     if (response.body) await pipeline(Readable.fromWeb(response.body as never), outgoing);
     else outgoing.end();
   } catch {
-    // A page that no longer waits, or a body that broke off: either way the connection says it.
+    // The page no longer waits, or the body broke off. In both cases the closed connection tells the browser.
     outgoing.destroy();
     incoming.destroy();
   }

@@ -16,7 +16,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** As a browser's: a failure that nobody listens for is no error. */
+/** A WebSocket like a browser's, where a failure that nobody listens for is no error. */
 class PageWebSocket extends WebSocket {
   static newest: PageWebSocket | undefined;
 
@@ -35,7 +35,10 @@ async function breakOff(): Promise<void> {
   await closed;
 }
 
-/** Where it `reopens`, the page has its connection opened anew whenever that has ended, as its bridge does. */
+/**
+ * Opens a page. With `reopens`, it gets a new connection whenever the last one has ended, as the bridge does
+ * it.
+ */
 async function openPage({ reopens } = { reopens: true }) {
   const socket = new PageSocket();
   const contents = new RecordingContents();
@@ -97,7 +100,7 @@ test('whoever waits for an answer goes on before the events that follow it', asy
     return 'session';
   });
   await page.call('Ssh:connection', []);
-  // A page has some layers of its own between the answer and what is done with it.
+  // In a real page, an answer passes through several promises before it is used.
   for (let layer = 0; layer < 10; layer++) await null;
   seen.push('answered');
   await expect.poll(() => seen).toEqual(['before', 'answered', 'after']);

@@ -6,7 +6,10 @@ import { LastingStream } from '../../bridge/lasting_stream';
 import { decodeMessages, encodeWhatTravels, type Message } from '../../bridge/wire';
 import type { InvokeHandler, ShellContents, ShellFrame } from '../types';
 
-/** While nobody reads them, in characters. Terminals rest long before, but not everything does. */
+/**
+ * In characters. When more waits for a page that isn't connected, further events are dropped. Terminals pause
+ * long before that, but other senders don't.
+ */
 const MOST_KEPT = 64 * 1024 * 1024;
 
 interface Document {
@@ -14,10 +17,13 @@ interface Document {
   frame: ShellFrame;
 }
 
-/** Carries calls, answers and events of the main document, in order, over one socket on loopback. */
+/**
+ * Carries calls, answers and events between the program and the page's main document, in order, over one
+ * local socket.
+ */
 export class PageSocket {
   private server: Promise<WebSocketServer> | undefined;
-  /** Each key lets one document in, once. */
+  /** The documents that may connect, by a key that is valid for one connection. */
   private readonly keys = new Map<string, Document>();
   private readonly streams = new WeakMap<ShellFrame, PageStream>();
   private readonly handlers = new Map<string, InvokeHandler>();
@@ -30,7 +36,9 @@ export class PageSocket {
     return [...this.handlers.keys()];
   }
 
-  /** Can be called ahead of the first document, to save it the wait. */
+  /**
+   * Starts the server. This can be called before the first document asks, which then doesn't have to wait.
+   */
   open(): Promise<WebSocketServer> {
     this.server ??= listen((socket, key) => {
       const document = this.keys.get(key);
@@ -41,9 +49,9 @@ export class PageSocket {
     return this.server;
   }
 
-  /** The address at which this document, and no other, reaches the program. */
+  /** The address at which this document can connect to the program. No other document can use it. */
   async admit(document: Document): Promise<string> {
-    // A document that has to ask again still gets what was sent to it meanwhile.
+    // A document that asks a second time keeps its stream, and gets what was sent to it meanwhile.
     if (!this.streams.has(document.frame)) this.streams.set(document.frame, new PageStream());
     const server = await this.open();
     const key = randomBytes(32).toString('hex');
@@ -51,7 +59,10 @@ export class PageSocket {
     return `ws://127.0.0.1:${(server.address() as AddressInfo).port}/${key}`;
   }
 
-  /** Reaches a document that has asked for its connection; any other message is dropped. */
+  /**
+   * Sends an event to a document that has asked for its connection. For any other document, the event is
+   * dropped.
+   */
   send(frame: ShellFrame, channel: string, payload: unknown): void {
     this.streams.get(frame)?.send(['event', channel, payload]);
   }
@@ -59,7 +70,7 @@ export class PageSocket {
   private serve(socket: WebSocket, document: Document): void {
     const stream = this.streams.get(document.frame);
     if (!stream) return;
-    // What it has missed can't be told any more, so it starts afresh.
+    // The dropped events can't be sent any more, so the page starts afresh.
     if (stream.hasMissedEvents) document.contents.reload();
     stream.open(socket, (messages) => {
       // Each handler runs up to its first wait before the next one starts, so typed text keeps its order.
@@ -92,7 +103,8 @@ async function listen(admit: (socket: WebSocket, key: string) => void): Promise<
     host: '127.0.0.1',
     port: 0,
     perMessageDeflate: false,
-    // A text too long would cost the page its connection, and with it every session.
+    // There is no limit: a message that exceeds one would close the page's connection, and with it every
+    // session.
     maxPayload: 0,
   });
   server.on('connection', (socket, request) => admit(socket, request.url?.slice(1) ?? ''));
@@ -100,7 +112,10 @@ async function listen(admit: (socket: WebSocket, key: string) => void): Promise<
   return server;
 }
 
-/** What is sent in one turn of the event loop travels in one frame: at 100,000 pieces a second each frame counts. */
+/**
+ * The messages to one document. All that are sent in one turn of the event loop go into one frame: at 100,000
+ * messages a second, each frame counts.
+ */
 class PageStream {
   hasMissedEvents = false;
   private readonly outbox: Message[] = [];
@@ -108,7 +123,8 @@ class PageStream {
   private socket: WebSocket | undefined;
 
   open(socket: WebSocket, receive: (messages: Message[]) => void): void {
-    // The page sends again whatever may still be on its way through the last one.
+    // The last socket is closed at once. The page sends everything again that may still have been on its way
+    // there.
     this.socket?.terminate();
     this.socket = socket;
     this.stream.open({ send: (frame) => socket.send(frame, { binary: false }) });

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** What a browser gets to end by itself, its profile saved. */
+/** How long a browser may take to save its profile and end before it is killed. */
 const ENDING_MS = 3000;
 
 type Answer = { resolve(result: Record<string, unknown>): void; reject(error: Error): void };
@@ -38,7 +38,7 @@ export class DevToolsPipe extends EventEmitter<{ event: [DevToolsEvent]; closed:
     super();
     input.on('data', (chunk: Buffer) => this.read(chunk));
     input.on('close', () => this.close());
-    // A browser that has gone is reported by the input's end.
+    // When the browser is gone, the end of `input` reports it, so these errors can be ignored.
     input.on('error', () => {});
     output.on('error', () => {});
   }
@@ -53,7 +53,10 @@ export class DevToolsPipe extends EventEmitter<{ event: [DevToolsEvent]; closed:
     });
   }
 
-  /** For what is pointless once the browser or the page has gone: null instead of a failure. */
+  /**
+   * Like `send`, but resolves to null on a failure. For commands that have no purpose once the browser or the
+   * page is gone.
+   */
   attempt<T = Record<string, unknown>>(
     method: string,
     params?: object,
@@ -68,12 +71,15 @@ export class DevToolsPipe extends EventEmitter<{ event: [DevToolsEvent]; closed:
     return session;
   }
 
-  /** Whether the browser has been told to end. */
+  /** Whether the program has told the browser to end. */
   get isEndedByUs(): boolean {
     return this.isOurEnd;
   }
 
-  /** Also where the browser outlives its windows, or answers nobody any more. */
+  /**
+   * Ends the browser and waits until it is gone, even if it would stay without windows or doesn't answer any
+   * more.
+   */
   async endBrowser(): Promise<void> {
     this.isOurEnd = true;
     if (this.closed) return;
@@ -123,12 +129,12 @@ export class DevToolsPipe extends EventEmitter<{ event: [DevToolsEvent]; closed:
   }
 }
 
-/** The part of the pipe that belongs to one page, and closes with it. */
+/** The part of the pipe that belongs to one page. It closes with the page. */
 export class DevToolsSession extends EventEmitter<{ event: [DevToolsEvent]; closed: [] }> {
   constructor(
     readonly pipe: DevToolsPipe,
     private readonly id: string,
-    /** The page's main frame goes by the same name. */
+    /** The id of the page, which is also that of its main frame. */
     readonly targetId: string,
   ) {
     super();
@@ -142,7 +148,7 @@ export class DevToolsSession extends EventEmitter<{ event: [DevToolsEvent]; clos
     return this.pipe.attempt<T>(method, params, this.id);
   }
 
-  /** Without a word to the page, for one that no longer listens. */
+  /** Closes the page without asking it, for pages that no longer answer. */
   async closeUnasked(): Promise<void> {
     await this.pipe.attempt('Target.closeTarget', { targetId: this.targetId });
   }

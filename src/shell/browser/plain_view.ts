@@ -3,7 +3,7 @@ import type { SystemView, WantedView } from '../system/window';
 import type { ViewBounds } from '../types';
 import type { DevToolsSession } from './pipe';
 
-/** How often we look for a window that is being opened. */
+/** The time between two looks for a window that is being opened. */
 const STEP_MS = 50;
 
 interface Target {
@@ -17,10 +17,13 @@ async function findTarget(page: DevToolsSession, window: WantedView['window']): 
   return targetInfos.find(({ url }) => url.includes(window.title))?.targetId;
 }
 
-/** A view with no more than the browser itself can do to it: it keeps its frame, and hiding minimises it. */
+/**
+ * A view for systems on which only the browser itself can change its windows. It keeps its frame, and is
+ * minimised instead of hidden.
+ */
 export class PlainView implements SystemView {
   private constructor(
-    /** Of the window under it. */
+    /** The page of the window that lies under the view. */
     private readonly page: DevToolsSession,
     private readonly windowId: number,
     private bounds: ViewBounds,
@@ -50,7 +53,7 @@ export class PlainView implements SystemView {
     void this.change({ windowState: 'normal' }).then(() => this.place());
   }
 
-  /** A window that comes back has the keys. */
+  /** Shows the window again, which also gives it the keys. */
   focus(): void {
     this.show();
   }
@@ -62,7 +65,7 @@ export class PlainView implements SystemView {
   end(): void {}
 
   private async place(): Promise<void> {
-    // The system's frame stands around the page, its title above.
+    // The system's frame surrounds the page, with the title bar above it.
     const found = await this.page.attempt<{ result: { value?: [x: number, y: number] } }>(
       'Runtime.evaluate',
       {

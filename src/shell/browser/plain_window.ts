@@ -3,7 +3,10 @@ import type { SystemWindow, SystemWindowEvents, WantedView } from '../system/win
 import type { DevToolsSession } from './pipe';
 import { PlainView } from './plain_view';
 
-/** The window with no more than the browser itself can do to it: it keeps its frame, and hiding minimises it. */
+/**
+ * The window on systems where only the browser itself can change it. It keeps its frame, and is minimised
+ * instead of hidden.
+ */
 export class PlainWindow extends EventEmitter<SystemWindowEvents> implements SystemWindow {
   readonly handle = '';
 

@@ -28,7 +28,7 @@ test.runIf(canMount())(
       await prepareProfile(disk.path);
       expect(isPrepared(disk.path)).toBe(false);
       rmSync(rest);
-      // What the browser has made of it meanwhile.
+      // The file as the browser has written it meanwhile.
       writeFileSync(join(disk.path, 'Default/Preferences'), '{"browser":{}}');
       await prepareProfile(disk.path);
       expect(isPrepared(disk.path)).toBe(true);

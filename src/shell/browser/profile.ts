@@ -12,7 +12,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { isDiskFull } from '../../common/errors';
 import { EARLY, isStartedElsewhere } from './early_browser';
 
-/** The window offers nothing that a browser offers, and shows no frame of the browser's own. */
+/** Settings that switch off the browser's own functions in the window, and its frame. */
 const PREFERENCES = {
   browser: { custom_chrome_frame: false, enable_spellchecking: false },
   credentials_enable_service: false,
@@ -22,38 +22,47 @@ const PREFERENCES = {
   performance_tuning: { high_efficiency_mode: { state: 0 }, battery_saver_mode: { state: 0 } },
 };
 
-/** Without a toolbar the browser's note about a download hangs half outside the window. */
+/**
+ * Switches off the browser's message about a download. In a window without a toolbar, it would hang half
+ * outside.
+ */
 const NO_NOTES = { download_bubble: { partial_view_enabled: false } };
 
-/** A site without TLS is shown as it is: asked for one with TLS, our proxy would say yes whether or not it is there. */
+/**
+ * Stops the browser from trying HTTPS first for a site with HTTP. The program's proxy accepts every TLS
+ * connection, whether or not the site has one.
+ */
 const AS_ADDRESSED = {
   https_upgrades: { policy: { upgrades_enabled: false } },
   https_first_mode_incognito_enabled: false,
 };
 
-/** Begins the names of the folders that views stand in. */
+/** Prefix of the profile folders for views. */
 const VIEW = 'view-';
 
-/** How long a browser gets to end after the program that it belonged to. */
+/** How long the browser of an earlier run may take to end by itself. */
 const LEAVING_MS = 3000;
 
 export async function prepareProfile(profile: string): Promise<void> {
   mkdirSync(join(profile, 'Default'), { recursive: true });
   await release(profile);
   tidyProfile(profile);
-  // One that has been used keeps what the browser has added.
+  // A profile that has been used keeps the settings that the browser has added.
   if (isPrepared(profile)) return;
   try {
-    // It may be somebody else's, who has started the program as root.
+    // The old file is removed first: if the program was once started as root, it belongs to root.
     rmSync(preferencesOf(profile), { force: true });
     writeFileSync(preferencesOf(profile), JSON.stringify(PREFERENCES));
   } catch (error) {
-    // On a full disk the browser has its own for this run.
+    // On a full disk, the browser runs with its default settings this time.
     if (!isDiskFull(error)) throw error;
   }
 }
 
-/** False for a profile that was begun on a full disk, for as long as nobody has mended it. */
+/**
+ * Whether the profile has the program's settings. They are missing if the disk was full when it was created,
+ * until a later start can write them.
+ */
 export function isPrepared(profile: string): boolean {
   try {
     return JSON.parse(readFileSync(preferencesOf(profile), 'utf8')).translate.enabled === false;
@@ -64,7 +73,10 @@ export function isPrepared(profile: string): boolean {
 
 const preferencesOf = (profile: string) => join(profile, 'Default', 'Preferences');
 
-/** Takes away what earlier runs have left. The store of a view ends with it; its folder holds the settings. */
+/**
+ * Removes what earlier runs have left: the folders of views, which hold only settings, and the files for an
+ * early browser.
+ */
 export function tidyProfile(profile: string): void {
   for (const name of readdirSync(profile)) {
     if ([VIEW, EARLY].some((start) => name.startsWith(start)))
@@ -72,15 +84,18 @@ export function tidyProfile(profile: string): void {
   }
 }
 
-/** Gives the folder of a view, whose pages reach nothing but this proxy. Without its settings they would pass by it. */
+/**
+ * Creates the profile folder for a view and returns its name. Its settings send all requests of the view's
+ * pages through the proxy; without them, the pages would connect directly.
+ */
 export function prepareViewFolder(profile: string, number: number, proxyPort: number): string {
   const folder = `${VIEW}${number}`;
   const proxy = { mode: 'fixed_servers', server: `127.0.0.1:${proxyPort}`, bypass_list: '<-loopback>' };
   mkdirSync(join(profile, folder), { recursive: true });
-  // Calls between browsers would go past the proxy, to this machine too.
+  // Otherwise WebRTC connections would bypass the proxy, and could reach this machine, too.
   const webrtc = { ip_handling_policy: 'disable_non_proxied_udp' };
   const preferences = join(profile, folder, 'Preferences');
-  // An earlier view of this run had the same.
+  // An earlier view of this run has written the same settings.
   if (existsSync(preferences)) return folder;
   try {
     writeFileSync(
@@ -95,8 +110,9 @@ export function prepareViewFolder(profile: string, number: number, proxyPort: nu
 }
 
 /**
- * A browser that still holds the profile would take the new window over and leave us without one.
- * Only one program at a time has this data folder, so such a browser has outlived a killed one.
+ * Waits until no other browser uses the profile. Such a browser would open the new window itself, and this
+ * program would have none. Only one program at a time has the data folder, so it must be left over from one
+ * that was killed.
  */
 async function release(profile: string): Promise<void> {
   const until = performance.now() + LEAVING_MS;
@@ -110,7 +126,10 @@ async function release(profile: string): Promise<void> {
   }
 }
 
-/** The lock names its holder as "host-pid"; after a crash that pid may be anybody's by now. */
+/**
+ * The id of the process that holds the profile. The lock names it as "host-pid", but after a crash another
+ * program may have the same id, so the command line is compared.
+ */
 function holder(profile: string): number | null {
   try {
     const pid = Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1));

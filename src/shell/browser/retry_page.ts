@@ -1,6 +1,9 @@
 import { say } from '../../common/say';
 
-/** Stands in the window when the program's page can't be shown. It needs nothing that could fail in its turn. */
+/**
+ * A page with a button to retry, for when the program's page can't be shown. It is complete in its address,
+ * so nothing of it can fail to load.
+ */
 export function retryPage(address: string): string {
   return `data:text/html;charset=utf-8,${encodeURIComponent(html(address))}`;
 }

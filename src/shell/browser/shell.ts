@@ -58,7 +58,10 @@ import { answerBridge } from './shell_calls';
 import { BrowserViews } from './views';
 import { BrowserWindow } from './window';
 
-/** An installed browser as the desktop: it draws the window, and the debugging pipe drives it. */
+/**
+ * Implements the desktop by an installed browser, which draws the window and is controlled through the
+ * debugging pipe.
+ */
 export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   readonly facts: ShellFacts;
   clipboard: ShellClipboard = process.platform === 'darwin' ? macosClipboard(runTool) : emptyClipboard;
@@ -77,10 +80,10 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     () => this.end(),
   );
   private readonly earlyStarts: string[][] = [];
-  /** Until the first window has appeared. */
+  /** The first window starts minimised. */
   private startsHidden: boolean;
   private browser: Promise<OpenBrowser> | undefined;
-  /** From the moment its process runs, long before it has a page. */
+  /** Resolves when the browser's process runs, long before it has a page. */
   private launched: Promise<Browser> | undefined;
   private lastLaunch: BrowserOptions | undefined;
   private lastBrowserEnded: Promise<void> | undefined;
@@ -93,7 +96,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   constructor(args: string[]) {
     super();
     const root = resolve(import.meta.dirname, '../../..');
-    // A build has its own; tests run from the sources, which have these at their top.
+    // A build has these files in its own folder. Tests run from the sources, where they are at the top.
     const home = existsSync(join(buildFolder, 'package.json')) ? buildFolder : root;
     const { userData, inspectPort, development, hidden } = readStartOptions(args);
     this.startsHidden = hidden;
@@ -117,7 +120,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     (this as EventEmitter).on('newListener', (event) => {
       if (event === 'second-instance') setImmediate(() => this.deliverEarlyStarts());
     });
-    // A closed terminal or Ctrl+C in it is a person's slip; whoever sends the other one goes on to kill.
+    // SIGINT and SIGHUP come from Ctrl+C or a closed terminal, which may be a slip, so the program can still
+    // ask. After SIGTERM the sender usually kills the program, so nothing is asked.
     for (const signal of ['SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit());
     process.on('SIGTERM', () => {
       this.emit('session-end');
@@ -125,7 +129,10 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     });
   }
 
-  /** Only X11 lets us take the frame off another program's window. Known once a window opens. */
+  /**
+   * Only under X11 can the program remove the frame of the browser's window. That is known once a window
+   * opens.
+   */
   get capabilities(): ShellCapabilities {
     return { frameless: this.desktop !== null };
   }
@@ -140,25 +147,29 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     });
   }
 
-  /** A login that another start hands over must not be lost while the program is still opening its window. */
+  /**
+   * Delivers starts that came before anybody listened for them. Such a start may hand over a login, which
+   * must not be lost while the program is still opening its window.
+   */
   private deliverEarlyStarts(): void {
     for (const argv of this.earlyStarts.splice(0)) this.emit('second-instance', argv, new CancelableEvent());
   }
 
-  /** The browser learns of our schemes only through their requests. */
+  /** Does nothing: schemes need no declaration here, since `PageSchemes` answers their requests. */
   declareScheme(): void {}
 
   async whenReady(): Promise<void> {
     const { DISPLAY, WAYLAND_DISPLAY } = process.env;
     if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY)
       throw new NoDisplayError(say('NO_DISPLAY'));
-    // Started from its desktop, macOS names no language, and tools would write file names as question marks.
+    // When it is started from the desktop, macOS sets no language, and tools would write question marks in
+    // file names.
     if (process.platform === 'darwin') process.env.LANG ??= systemLanguage();
   }
 
   async warmUp(address: string, options: WindowOptions): Promise<void> {
     this.browser ??= this.startBrowser(address, options);
-    // Whoever opens the window hears of it.
+    // If this fails, the code that opens the window gets the error.
     this.browser.catch(() => {});
     await this.launched?.catch(() => {});
   }
@@ -171,7 +182,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     void this.road.walk();
   }
 
-  /** The browser ends by itself as soon as the pipe breaks. */
+  /** Ends the process at once. The browser ends by itself as soon as the pipe breaks. */
   exitNow(status: number): void {
     dropEarlyBrowser();
     process.exit(status);
@@ -201,7 +212,10 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     return createStatusItem(options);
   }
 
-  /** No menu is drawn: its one use on Linux is its key, and macOS draws the browser's own. */
+  /**
+   * Keeps only the shortcuts of the menus, since no menu is drawn: Linux needs none, and macOS shows the
+   * browser's own.
+   */
   setApplicationMenu(menus: MenuItem[] | null): void {
     this.menuKeys.clear();
     for (const { accelerator, click } of (menus ?? []).flatMap((menu) => menu.submenu ?? [])) {
@@ -209,7 +223,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     }
   }
 
-  /** The dock shows the browser's icon, which no other program can change. */
+  /** Does nothing: the dock shows the browser's icon, which no other program can change. */
   setDockIcon(): void {}
 
   registerShortcut(accelerator: string, action: () => void): void {
@@ -223,10 +237,10 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   async showFatalBox(box: { title: string; text: string; button: string }): Promise<void> {
     console.error(`${box.title}: ${box.text}`);
     dropEarlyBrowser();
-    // A window that was only warmed up is still white, and would cover the box.
+    // A window that was only opened ahead is still white, and would cover the box.
     if (this.windows.size === 0) await (await this.launched?.catch(() => undefined))?.pipe.endBrowser();
     await this.dialogs.tell(box).catch(() => {
-      // Without a dialog program the console has said it.
+      // There is no program for dialogs, but the text is on the console already.
     });
   }
 
@@ -276,7 +290,10 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     this.schemes.intercept(scheme, hooks);
   }
 
-  /** A dialog stands before the window and goes with its document: nobody else waits for the answer. */
+  /**
+   * Shows a dialog in front of the window, and closes it when the page's document changes: then nobody waits
+   * for the answer any more.
+   */
   private async showForPage<T>(show: (parent: string, signal: AbortSignal) => Promise<T>): Promise<T> {
     const window = [...this.windows].at(-1);
     const document = new AbortController();
@@ -329,14 +346,14 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     ]);
   }
 
-  /** What can wait until the person has something to look at. */
+  /** Finishes the window with everything that can wait until the page is visible. */
   private async finishWindow(page: DevToolsSession, options: WindowOptions): Promise<void> {
     try {
       const system = await (await this.browser)?.frame;
       if (system) await dressWindow(system, page, options);
       if (process.platform !== 'linux') return;
       const { followColourScheme } = await import('./colour_scheme');
-      // A desktop without this setting leaves it to the browser.
+      // On a desktop without this setting, the browser decides by itself.
       await followColourScheme(page).catch(() => {});
     } catch (error) {
       console.error('窗口图标或最小尺寸无法设置：', error);
@@ -344,7 +361,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   private async launch(address: string, { width, height, look }: WindowOptions): Promise<Browser> {
-    // Two browsers can't share a profile.
+    // Two browsers can't use the same profile, so the last one must have ended.
     await this.lastBrowserEnded;
     this.lastBrowserEnded = undefined;
     const { profile, inspectPort } = this;
@@ -353,7 +370,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   private end(): void {
-    // One that is quit while it starts has not taken its profile yet, and would meet the next one there.
+    // The next browser is prepared only if this one has ended. One that is still starting hasn't locked the
+    // profile yet, and both would use it.
     if (this.lastLaunch && this.lastBrowserEnded) prepareNextStart(this.lastLaunch);
     process.exit(0);
   }
@@ -372,16 +390,16 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     this.launched = this.launch(address, options);
     const browser = await this.launched;
     const page = takePage(browser.pipe, (other) => void this.openExternal(other), this.views.take);
-    // On some systems a browser goes on without a window.
+    // When the page closes, the browser is ended, too: on some systems it would go on without a window.
     void page.then((one) =>
       one.once('closed', () => {
         this.browser = undefined;
         this.lastBrowserEnded = browser.pipe.endBrowser();
       }),
     );
-    // While the browser starts, there is time for what the page will need.
+    // The time until the browser is ready is used to prepare what the page will need.
     void this.socket.open();
-    // Of a browser that has crashed.
+    // After a crash of the browser, this is still the connection that the last one used.
     this.desktop?.close();
     this.desktop = await openDesktop();
     if (this.desktop) this.clipboard = this.desktop.clipboard;
@@ -395,7 +413,10 @@ function systemLanguage(): string {
   return `${language}_${region}.UTF-8`;
 }
 
-/** Null where the window system lets nobody touch another program's window. */
+/**
+ * Opens the connection to X11; null where the window system doesn't let a program change another one's
+ * windows.
+ */
 async function openDesktop(): Promise<X11Desktop | null> {
   if (process.platform !== 'linux' || !process.env.DISPLAY) return null;
   const { openX11Desktop } = await import('../system/x11_desktop');
@@ -404,7 +425,7 @@ async function openDesktop(): Promise<X11Desktop | null> {
   });
 }
 
-/** Where the system's clipboard has no formats that we could ask for. */
+/** Used where the program has no way to read the system's clipboard. */
 const emptyClipboard: ShellClipboard = {
   formats: async () => [],
   readBytes: async () => Buffer.alloc(0),

@@ -7,7 +7,7 @@ import type { BrowserContents } from './contents';
 import type { PageSocket } from './page_socket';
 import type { BrowserWindow } from './window';
 
-/** What the bridge itself asks of the shell. */
+/** The parts of the shell that the bridge in the page calls. */
 export interface BridgeCalls {
   openUrl(address: string): Promise<void>;
   runAccelerator(accelerator: string): void;
@@ -34,7 +34,10 @@ export function answerBridge(socket: PageSocket, calls: BridgeCalls): void {
   socket.handle(SHELL_CHANNELS.toggleMaximize, ({ sender }) => calls.windowOf(sender)?.toggleMaximize());
 }
 
-/** The page can't read a file's path, but the browser tells it to whoever debugs the page. */
+/**
+ * The path of a file that the person has dropped on the page. The page can't read it, but the browser tells
+ * it through the debugging pipe.
+ */
 async function filePath(contents: BrowserContents, variable: string): Promise<ServiceResult<string>> {
   try {
     const path = await contents.filePath(variable);

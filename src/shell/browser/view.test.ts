@@ -19,7 +19,7 @@ test.each([
     { id, result: { frameTree: { frame: { url: 'about:blank' } } } },
     { method, params: { frame: { url: 'https://panel.test/link' } } },
   ];
-  // A busy program reads both at once.
+  // A busy program reads both messages at once.
   input.write(told.map((message) => `${JSON.stringify({ ...message, sessionId: 'session' })}\0`).join(''));
   await telling;
   expect(addresses.at(-1)).toBe('https://panel.test/link');

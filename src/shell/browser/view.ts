@@ -8,19 +8,22 @@ import { bridgeCode } from './first_page';
 import type { DevToolsEvent, DevToolsSession } from './pipe';
 import type { ViewLogin } from './view_proxy';
 
-/** The world of a page's scripts that the site can't reach. */
+/** The name of the script world in which the program's scripts run, out of the site's reach. */
 const GUARD = 'guard';
-/** A site that says nothing for longer has hung, and can save nothing. */
+/** A site that takes longer than this to answer has hung, and couldn't save anything. */
 const HUNG_AFTER_MS = 2000;
-/** Has no content, which leaves the page before it in its place. */
+/** An address that is answered without content, so that the site stays on its page when it is led there. */
 const NOWHERE = 'https://nowhere.invalid/';
-/** No page has come, and nobody has written one. */
+/** Script that tells whether the window has no page, and no other page has written one into it. */
 const IS_EMPTY = "location.href === 'about:blank' && !document.body?.hasChildNodes()";
 
-/** Each names a frame: it begins to be led elsewhere, or is there, stays after all, or has gone. */
+/**
+ * Events about a frame: with the first ones it is about to leave its page, with the second ones it has
+ * arrived, stays after all, or is gone.
+ */
 const LEAVING = ['Page.frameRequestedNavigation', 'Page.frameStartedNavigating'];
 const SETTLED = ['Page.frameClearedScheduledNavigation', 'Page.frameStoppedLoading', 'Page.frameDetached'];
-/** A frame has another document, or another page writes one into it. */
+/** Events that say that a frame has a new document, or that another page is writing one into it. */
 const ARRIVED = ['Page.frameNavigated', 'Page.documentOpened'];
 
 interface AttachedFrame {
@@ -35,7 +38,7 @@ interface DownloadProgress {
   state: 'inProgress' | 'completed' | 'canceled';
 }
 
-/** Readies a page that still waits for its first document, and lets it begin. */
+/** Prepares a page that hasn't loaded its first document yet, and lets it continue. */
 export async function prepareView(page: DevToolsSession, login: ViewLogin): Promise<DevToolsSession> {
   page.on('event', ({ method, params: { requestId, request, authChallenge } }) => {
     if (method === 'Fetch.requestPaused') {
@@ -44,16 +47,17 @@ export async function prepareView(page: DevToolsSession, login: ViewLogin): Prom
       else void page.attempt('Fetch.continueRequest', { requestId });
     }
     if (method !== 'Fetch.authRequired') return;
-    // A site that asks for a login itself has it from the person.
+    // When the site itself asks for a login, the person enters it.
     const isProxy = (authChallenge as { source: string }).source === 'Proxy';
     const authChallengeResponse = isProxy
       ? { response: 'ProvideCredentials', ...login }
       : { response: 'Default' };
     void page.attempt('Fetch.continueWithAuth', { requestId, authChallengeResponse });
   });
-  // A page that went elsewhere before they are answered would forget some of them.
+  // Waits for all answers: if the page navigated before, the browser would forget some of these settings.
   await Promise.all([
-    // Its proxy ends TLS, and has checked the site's own certificate.
+    // The program's proxy ends the TLS connection with a certificate of its own. It has checked the site's
+    // certificate itself.
     page.attempt('Security.setIgnoreCertificateErrors', { ignore: true }),
     page.attempt('Fetch.enable', { handleAuthRequests: true }),
     begin(page),
@@ -61,7 +65,7 @@ export async function prepareView(page: DevToolsSession, login: ViewLogin): Prom
   return page;
 }
 
-/** Our scripts are there before the site's own. */
+/** Installs the program's scripts in a frame, so that they run before the site's own. */
 async function begin(frame: DevToolsSession, runImmediately = false): Promise<void> {
   const addScript = (call: string, worldName?: string) => {
     const source = `(() => { ${bridgeCode()}; kvBridge.${call}(); })();`;
@@ -84,28 +88,31 @@ async function begin(frame: DevToolsSession, runImmediately = false): Promise<vo
   ]);
 }
 
-/** A frame of another site, or one that may do little, runs apart, and its keys reach nobody outside of it. */
+/**
+ * Prepares a frame that the browser runs in a process of its own, such as one of another site. Keys that are
+ * pressed in it don't reach the page around it.
+ */
 function beginWithin(outer: DevToolsSession, { sessionId, targetInfo }: AttachedFrame): void {
   const frame = outer.pipe.openSession(sessionId, targetInfo.targetId);
   frame.on('event', (event) => {
     if (['Runtime.bindingCalled', ...LEAVING, ...SETTLED].includes(event.method)) outer.emit('event', event);
   });
-  // Its document may be there already.
+  // The frame's document may have loaded already, so the scripts also run at once.
   void begin(frame, true);
 }
 
-/** A site in a browser window that lies over the program's. */
+/** A site in a browser window of its own, which lies over the program's window. */
 export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
   readonly closed: Promise<void>;
   isShown = false;
-  /** The site has answered. */
+  /** The first page of the site has loaded. */
   private hasPage = false;
   private isEmptyPageForgotten = false;
-  /** A dialog of the site's, or the browser's own question whether to leave it, is open. */
+  /** A dialog of the site is open, or the browser's question whether to leave the page. */
   private isAsking = false;
-  /** By their ids. */
+  /** The ids of the frames that are about to leave their page. */
   private readonly leavingFrames = new Set<unknown>();
-  /** The names of files that are on their way, by the browser's ids. */
+  /** The names of files that are being downloaded, by the browser's ids. */
   private readonly downloads = new Map<string, string>();
 
   constructor(
@@ -121,25 +128,28 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
 
   /** Loads the first page. */
   async open(address: string): Promise<void> {
-    // The store of an earlier view lives on while the browser still asks where to save a file, and is now this one's.
+    // Deletes the data of an earlier view with the same folder. It may still be there, because the browser
+    // keeps it as long as a question about saving a file is open.
     const { origin } = new URL(address);
     await Promise.all([
       this.page.attempt('Network.clearBrowserCookies'),
       this.page.attempt('Storage.clearDataForOrigin', { origin, storageTypes: 'all' }),
     ]);
     await this.page.attempt('Page.navigate', { url: address });
-    // From its first answer on, the browser knows the proxy's login.
+    // The browser has learnt the proxy's login with the first request, so requests needn't be paused any
+    // more.
     await this.page.attempt('Fetch.disable');
   }
 
-  /** For whoever listens only now, when the first page may have come. */
+  /** Sends the present address as an event, for a listener that came after the first page. */
   async tellAddress(): Promise<void> {
     let hasMoved = false;
     this.once('moved', () => {
       hasMoved = true;
     });
     const found = await this.page.attempt<{ frameTree: { frame: FrameInfo } }>('Page.getFrameTree');
-    // An event that the browser sends right after its answer is heard before it, and is the newer one.
+    // If the browser sends an event right after its answer, the event is handled first, and has the newer
+    // address.
     if (found && !hasMoved) this.noteAddress(found.frameTree.frame);
   }
 
@@ -171,17 +181,20 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
     return `data:image/png;base64,${data}`;
   }
 
-  /** Led to nowhere, the site does what it does before it is left, and then it stays. */
+  /**
+   * Whether the site would ask before it is left. To find out, it is led to `NOWHERE`: it then does what it
+   * does before leaving, but stays on its page.
+   */
   async hasUnsaved(): Promise<boolean> {
     if (!this.hasPage) return false;
-    // It does nothing else meanwhile.
+    // While a dialog is open, the site can't answer.
     if (this.isAsking) return true;
     const { page } = this;
     let isKept = false;
     const refuse = ({ method, params }: DevToolsEvent) => {
       if (method !== 'Page.javascriptDialogOpening' || params.type !== 'beforeunload') return;
       isKept = true;
-      // The program asks in its own words.
+      // The browser's question is refused. The program asks the person in its own words.
       void page.attempt('Page.handleJavaScriptDialog', { accept: false });
     };
     page.on('event', refuse);
@@ -194,7 +207,10 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
     return isKept;
   }
 
-  /** Out of sight at once: a page that hangs takes the browser a second to close. */
+  /**
+   * Closes the view without asking the site. It is hidden first, since the browser takes a second to close a
+   * page that hangs.
+   */
   destroy(): Promise<void> {
     this.hide();
     return this.page.closeUnasked();
@@ -207,15 +223,19 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
     this.emit('moved', unreachableUrl ?? url + urlFragment);
   }
 
-  /** Back from the first page lies only the one that has waited for it. A page that just begins can't do this yet. */
+  /**
+   * Removes the empty page before the first one from the history, so that nobody can go back to it. While a
+   * page is just beginning, this fails and is tried again.
+   */
   private async forgetEmptyPage(): Promise<void> {
     if (!this.hasPage || this.isEmptyPageForgotten) return;
     this.isEmptyPageForgotten = (await this.page.attempt('Page.resetNavigationHistory')) !== null;
   }
 
   /**
-   * The site's question before a page is left is the browser's, in words of a browser. Where no page goes elsewhere, the
-   * window is about to close, and the program asks.
+   * Handles a dialog of the site. The question before leaving a page is the browser's own, and is left to the
+   * person when a frame really leaves. Otherwise the window is about to close: then it is refused, and the
+   * program asks.
    */
   private noteQuestion(isBeforeLeaving: boolean): void {
     this.isAsking = !isBeforeLeaving || this.leavingFrames.size > 0;
@@ -225,7 +245,10 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
       .then(() => this.emit('close-held'));
   }
 
-  /** A link that opens a further window may lead to a file, and then there is nothing to see in it. */
+  /**
+   * Closes a window without content. A link that opens a new window may lead to a download, and leaves the
+   * window empty.
+   */
   private async closeIfEmpty(): Promise<void> {
     const told = await this.page.attempt<{ result: { value?: unknown } }>('Runtime.evaluate', {
       expression: IS_EMPTY,

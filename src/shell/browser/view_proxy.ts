@@ -17,7 +17,7 @@ import { hostOf, portOf } from '../../common/url_target';
 import type { Dial } from '../types';
 import type { OwnCertificate } from './certificate_thread';
 
-/** What a TLS connection begins with. */
+/** The first byte of a TLS connection. */
 const HANDSHAKE = 0x16;
 const NEEDS_LOGIN = { 'Proxy-Authenticate': 'Basic realm="view"' };
 
@@ -34,19 +34,19 @@ export interface ViewLogin {
 }
 
 /**
- * Stands between the views and every network. Each view has a login of its own, by which its requests are told from
- * those of other views, and from those of anybody else on this machine.
+ * The proxy between the views and all networks. Each view has a login of its own, which tells its requests
+ * from those of other views and of other programs on this machine.
  */
 export class ViewProxy {
   private readonly roads = new Map<string, Road>();
 
-  /** Made while the first view opens. */
+  /** The proxy's own certificate, which is created while the first view opens. */
   private readonly secrets = makeSecrets();
 
   private constructor(readonly port: number) {}
 
   static async open(): Promise<ViewProxy> {
-    // A file on its way to a panel takes its time.
+    // There is no time limit for a request, since a large upload may take long.
     const server = createServer({ requestTimeout: 0 });
     await once(server.listen(0, '127.0.0.1').unref(), 'listening');
     const proxy = new ViewProxy((server.address() as AddressInfo).port);
@@ -55,7 +55,7 @@ export class ViewProxy {
     return proxy;
   }
 
-  /** Gives the view's login, and the way to end it. */
+  /** Creates the login for a view. `end` makes it invalid. */
   admit(dial: Dial): { login: ViewLogin; end(): void } {
     const login = { username: 'view', password: randomBytes(32).toString('hex') };
     const header = `Basic ${Buffer.from(`${login.username}:${login.password}`).toString('base64')}`;
@@ -72,7 +72,7 @@ export class ViewProxy {
     return this.roads.get(headers['proxy-authorization'] ?? '');
   }
 
-  /** A request without TLS names its whole address. */
+  /** Forwards a request without TLS, which names its whole address. */
   private forward(request: IncomingMessage, response: ServerResponse): void {
     const road = this.roadOf(request);
     if (!road || !URL.canParse(request.url ?? '')) return void response.writeHead(407, NEEDS_LOGIN).end();
@@ -81,17 +81,19 @@ export class ViewProxy {
       method: request.method,
       headers,
       agent: road.agent,
-      // A browser would take answers that are a little wrong, so that nobody has mended them.
+      // Slightly invalid answers are accepted, too: browsers accept them, so nobody has corrected those
+      // servers.
       insecureHTTPParser: true,
     });
-    // One that has been opened through a further proxy rests, and Node's client waits for it.
+    // A socket that comes through another proxy is paused, and Node's client doesn't resume it.
     passed.once('socket', (socket) => socket.resume());
     passed.once('response', (answer) => {
       response.writeHead(answer.statusCode ?? 502, answer.statusMessage, answer.rawHeaders);
       pipeline(answer, response, () => {});
     });
     passed.once('error', (error) => {
-      // The browser asks again when a connection that was used before has ended, as it does without a proxy.
+      // If a reused connection has ended, the browser's own connection is closed, too: the browser then
+      // repeats the request, as it does without a proxy.
       if (response.headersSent || passed.reusedSocket) response.destroy();
       else response.writeHead(502, { 'Content-Type': TEXT }).end(reasonOf(error));
     });
@@ -99,7 +101,10 @@ export class ViewProxy {
     pipeline(request, passed, () => {});
   }
 
-  /** Whether what comes through is secured shows only once it comes, which the browser waits to be told. */
+  /**
+   * Connects the browser to a host and port. Whether the connection uses TLS shows only in its first bytes,
+   * which the browser sends after it was told that the connection stands.
+   */
   private async tunnel(request: IncomingMessage, browser: Duplex, head: Buffer): Promise<void> {
     browser.on('error', () => {});
     const road = this.roadOf(request);
@@ -121,7 +126,7 @@ export class ViewProxy {
       const site = await road.dial({ ...target, isSecure });
       pipeline(plain, site, plain, () => {});
     } catch (error) {
-      // Only an answer to a question is shown.
+      // The error page is sent only if the browser has sent a request, since otherwise nobody would see it.
       if (await firstBytes(plain)) plain.end(failurePage(reasonOf(error)));
       else plain.destroy();
     }
@@ -129,8 +134,8 @@ export class ViewProxy {
 }
 
 /**
- * The site's certificate is checked on the connection that carries the login, which is ours; so the browser's own
- * ends here.
+ * Ends the browser's TLS connection here. The proxy makes its own connection to the site, which carries the
+ * login, and checks the site's certificate there.
  */
 function endTls(browser: Duplex, secureContext: SecureContext): Duplex {
   const options = { isServer: true, secureContext, ALPNProtocols: ['http/1.1'] };
@@ -143,7 +148,7 @@ async function makeSecrets(): Promise<SecureContext> {
   return tls.createSecureContext(secrets as OwnCertificate);
 }
 
-/** Puts them back; nothing for a stream that has ended. */
+/** Reads the first bytes of a stream and puts them back; null when the stream has ended. */
 async function firstBytes(stream: Duplex): Promise<Buffer | null> {
   await Promise.race([once(stream, 'readable'), once(stream, 'close')]).catch(() => {});
   const bytes: Buffer | null = stream.read();
@@ -160,7 +165,7 @@ function failurePage(message: string): string {
   return ['HTTP/1.1 502 Bad Gateway', ...headers, '', message].join('\r\n');
 }
 
-/** Keeps connections for the next request, as the browser would. */
+/** An HTTP agent that connects by `dial`, and keeps connections for further requests, as a browser does. */
 class DialingAgent extends Agent {
   constructor(private readonly dial: Dial) {
     super({ keepAlive: true });

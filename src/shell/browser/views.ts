@@ -9,28 +9,28 @@ import { prepareViewFolder } from './profile';
 import { BrowserView, prepareView } from './view';
 import { type ViewLogin, ViewProxy } from './view_proxy';
 
-/** A busy browser takes a second or two. */
+/** How long a view may take to open. A busy browser takes a second or two. */
 const OPENING_MS = 20_000;
 
-/** Where a view is put: the window under it, and that one's page. */
+/** Where a view is put: over this window, which shows this page. */
 export interface ViewPlace {
   page: DevToolsSession;
   system: SystemWindow;
 }
 
-/** A window that a site has asked for, before its page comes. */
+/** A new window that a site has asked for. Its page comes a moment later. */
 interface WantedWindow {
   url: string;
   windowFeatures: string[];
 }
 
-/** What the views of one site share: their store, and the way to any network. */
+/** What all views of one site share: their stored data, and their way to the network. */
 interface Site {
   host: string;
   place: { system: SystemWindow; scale: number };
   login: ViewLogin;
   pages: Set<DevToolsSession>;
-  /** The last of its pages has closed. */
+  /** To be called when the last page of the site has closed. */
   release(): void;
 }
 
@@ -38,20 +38,20 @@ interface OpenView {
   view: BrowserView;
   page: DevToolsSession;
   site: Site;
-  /** What its site has asked for last. */
+  /** The last window that the site has asked for. */
   wanted: WantedWindow | undefined;
 }
 
 /**
- * The windows that show sites of others. Each site stands in a folder of the browser's profile of its own: only so has
- * it its own store, and a proxy that nothing passes by.
+ * Opens and keeps the windows that show other sites. Each site has a folder of its own in the browser's
+ * profile: only then does it have its own stored data, and a proxy that it can't bypass.
  */
 export class BrowserViews {
   private readonly awaited = new Map<string, (page: DevToolsSession) => void>();
   private readonly taken = new Set<number>();
   /** By the ids of their pages. */
   private readonly open = new Map<string, OpenView>();
-  /** By which the browser tells where a page keeps what it stores. */
+  /** For each page, the browser's id for the place where it stores its data. */
   private readonly stores = new WeakMap<DevToolsSession, string | undefined>();
   private proxy: Promise<ViewProxy> | undefined;
 
@@ -60,7 +60,10 @@ export class BrowserViews {
     private readonly openOutside: (address: string) => void,
   ) {}
 
-  /** Whether this page, which has just opened, is one that was asked for, or a view's. */
+  /**
+   * Takes over a page that has just opened, if the program has asked for it or a view has opened it;
+   * otherwise false.
+   */
   readonly take = (page: DevToolsSession, target: Target): boolean => {
     const title = [...this.awaited.keys()].find((one) => target.url.includes(one));
     this.stores.set(page, target.browserContextId);
@@ -97,14 +100,14 @@ export class BrowserViews {
       void view.open(address);
       return view;
     } catch (error) {
-      // It would stand there empty, with nobody to close it.
+      // The window would stay open and empty, so it is closed as soon as it appears.
       const closed = opened.then((late) => late.closeUnasked());
       closed.then(site.release, site.release);
       throw limit.aborted ? new Refusal(say('VIEW_NOT_OPENED')) : error;
     }
   }
 
-  /** Lays a window of the browser's over the program's. */
+  /** Lays a window of the browser over the program's window, as a view. */
   private async put(
     site: Site,
     wanted: WantedView['window'],
@@ -133,10 +136,14 @@ export class BrowserViews {
     return view;
   }
 
-  /** A view's site has opened a further window, or the browser has at the person's wish. */
+  /**
+   * Handles a new window that a view's site has opened, or the browser at the person's request. It becomes a
+   * view, too, or is closed and its address opened elsewhere.
+   */
   private async follow(opener: OpenView, page: DevToolsSession, target: Target): Promise<void> {
     const { view, site } = opener;
-    // One that the browser has kept from opening is no news of this page.
+    // Without an opener, `wanted` may be left from a window that the browser has blocked, and says nothing
+    // about this page.
     const wanted = target.openerId ? opener.wanted : undefined;
     opener.wanted = undefined;
     const url = wanted?.url || target.url;
@@ -147,24 +154,26 @@ export class BrowserViews {
         const opened = await this.put(site, { targetId: page.targetId }, prepared, limit, view.bounds);
         view.emit('opened', opened);
         void opened.tellAddress();
-        // The browser knows the proxy's login from the first view.
+        // The browser has the proxy's login from the first view, so requests needn't be paused for it.
         void page.attempt('Fetch.disable');
         return;
       } catch {
-        // Its window has gone already, or never came.
+        // The window has closed already, or never appeared.
       }
     }
     this.hideUntilClosed(page, opener);
     turnAway(page);
     if (!URL.canParse(url)) return;
-    // Once more, in a window that can stand here.
+    // Opens the same address again, in a window that can be a view.
     const expression = `open(${JSON.stringify(url)}, '_blank', 'noopener')`;
     const openAgain = () => void opener.page.attempt('Runtime.evaluate', { expression, userGesture: true });
     if (isOf(site, url)) page.once('closed', openAgain);
     else if (/^https?:/.test(url)) this.openOutside(url);
   }
 
-  /** A window with the browser's bars would be seen for a moment. */
+  /**
+   * Hides a window until it is closed. Otherwise it would be visible for a moment, with the browser's bars.
+   */
   private hideUntilClosed(page: DevToolsSession, { site, view }: OpenView): void {
     const closed = new AbortController();
     page.once('closed', () => closed.abort());
@@ -172,11 +181,14 @@ export class BrowserViews {
     const window = { targetId: page.targetId };
     const wanted = { window, bounds: view.bounds, scale, signal: closed.signal, onRestless() {} };
     system.takeView(wanted).catch(() => {
-      // It has closed before it could be seen.
+      // The window closed before it was visible.
     });
   }
 
-  /** The view in which the person has told the browser to open this page. */
+  /**
+   * The view from which the person has opened this page by the browser's own means. It is the visible one
+   * that stores its data in the same place.
+   */
   private findShown({ url, browserContextId }: Target): OpenView | undefined {
     if (url.startsWith('devtools:')) return undefined;
     const isIt = ({ page, view }: OpenView) => view.isShown && this.stores.get(page) === browserContextId;
@@ -193,7 +205,10 @@ export class BrowserViews {
     });
   }
 
-  /** The browser remembers every folder that it has ever opened, so they are used again. */
+  /**
+   * The lowest free number for a profile folder. Numbers are used again, because the browser remembers every
+   * folder that it has ever opened.
+   */
   private takeNumber(): number {
     let number = 1;
     while (this.taken.has(number)) number++;
@@ -202,7 +217,7 @@ export class BrowserViews {
   }
 }
 
-/** Until the site answers. Its window is known by the title. */
+/** The page that shows until the site answers. Its title identifies the window. */
 function waitingPage(title: string): string {
   const style = `:root { color-scheme: light dark }
     body { display: grid; place-content: center; height: 100vh; margin: 0 }
@@ -212,7 +227,10 @@ function waitingPage(title: string): string {
   return `data:text/html,<title>${title}</title>${encodeURIComponent(`<style>${style}</style><i></i>`)}`;
 }
 
-/** Other sites have no place here. A page without an address belongs to whoever has made it. */
+/**
+ * Whether an address belongs to the site. A page without an address of its own belongs to the site that has
+ * created it.
+ */
 const isOf = ({ host }: Site, url: string) =>
   /^(about|blob):/.test(url) || (URL.canParse(url) && new URL(url).hostname === host);
 

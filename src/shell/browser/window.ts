@@ -12,7 +12,7 @@ import {
 import { BrowserContents, type PageHost } from './contents';
 import type { PageSocket } from './page_socket';
 
-/** A browser window: its page, and what the system does with it. */
+/** The program's window in the browser: its page, and the part of it that the system controls. */
 export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWindow, Closable {
   readonly contents: BrowserContents;
   private system: SystemWindow | undefined;
@@ -29,7 +29,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     this.contents.on('destroyed', () => this.emit('closed'));
   }
 
-  /** The window has appeared on the screen. */
+  /** To be called when the window has appeared on the screen. */
   appear(system: SystemWindow): void {
     this.system = system;
     if (!this.visible) system.hide();
@@ -41,7 +41,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     });
   }
 
-  /** How the desktop's own services name this window; empty where they can't. */
+  /** The window's name for the services of the desktop; empty where it has none. */
   get handle(): string {
     return this.system?.handle ?? '';
   }
@@ -84,7 +84,10 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     this.system?.show();
   }
 
-  /** Whatever it was last: some systems show a hidden window again without telling us. */
+  /**
+   * Hides the window even if it should be hidden already: some systems show a hidden window again without
+   * telling the program.
+   */
   hide(): void {
     this.visible = false;
     this.system?.hide();
@@ -102,7 +105,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     return (await this.system?.hasKeys()) ?? false;
   }
 
-  /** The page's title bar or an edge is being pulled. */
+  /** Moves or resizes the window while the person drags the title bar or an edge in the page. */
   follow(move: GripMove): void {
     this.system?.follow(move);
   }

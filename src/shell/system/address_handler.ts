@@ -8,18 +8,21 @@ import { registryTool } from './login_item';
 import { type RunTool, runTool } from './tools';
 
 const DESKTOP_ENTRY = 'kv-term.desktop';
-/** A desktop's tool that hangs must not outlive its use. */
+/** A tool of the desktop that takes longer than this has hung, and is ended. */
 const TOOL_LIMIT_MS = 10_000;
 
-/** What the system starts for an address of a scheme; the address follows as the last argument. */
+/**
+ * The command that the system starts for addresses with a scheme. The address is added as its last argument.
+ */
 export interface AddressHandler {
   scheme: string;
   command: string[];
 }
 
 /**
- * What takes an address that any web page may have written. Windows runs its command files through its shell,
- * which fills in each `%NAME%` of such a text: there it is the running program itself, without the launcher.
+ * The command that handles addresses, which any web page may have written. On Windows it is the running
+ * program without its launcher. The launcher is a command file, and Windows would replace every `%NAME%` in
+ * an address by a variable.
  */
 export function addressCommand(
   launcher: string,
@@ -29,7 +32,7 @@ export function addressCommand(
   return platform === 'win32' ? [program, script] : [launcher];
 }
 
-/** Has the system start this program for addresses of a scheme from now on. */
+/** Makes the system start this program for addresses with a scheme. */
 export async function takeAddresses(
   handler: AddressHandler,
   platform: NodeJS.Platform = process.platform,
@@ -41,7 +44,10 @@ export async function takeAddresses(
   } else if (!(await isInRegistry(handler, run))) await writeToRegistry(handler, run);
 }
 
-/** The desktop is told each time: another program may have taken the addresses since. */
+/**
+ * Registers the program with a Linux desktop. That is done at each start, since another program may have
+ * taken over the addresses.
+ */
 async function writeDesktopEntry({ scheme, command }: AddressHandler, run: RunTool): Promise<void> {
   const folder = join(homedir(), '.local/share/applications');
   const file = join(folder, DESKTOP_ENTRY);
@@ -56,7 +62,7 @@ async function writeDesktopEntry({ scheme, command }: AddressHandler, run: RunTo
     '',
   ].join('\n');
   await mkdir(folder, { recursive: true });
-  // The desktop may read it at any moment.
+  // The file is replaced as a whole, since the desktop may read it at any moment.
   if ((await readFile(file, 'utf8').catch(() => '')) !== entry) writeWholeFile(file, entry);
   for (const [tool, ...args] of [
     ['xdg-mime', 'default', DESKTOP_ENTRY, `x-scheme-handler/${scheme}`],
@@ -88,7 +94,10 @@ const windowsCommand = (command: string[]) => [...command, '%1'].map((part) => `
 const macosApplet = (scheme: string) =>
   join(process.env.HOME ?? '/', 'Library', 'Application Support', 'kv-term', `${scheme}.app`);
 
-/** macOS gives addresses to applications only, so a small one takes them and starts the program. */
+/**
+ * Creates a small application that takes addresses and starts the program, since macOS gives addresses only
+ * to applications.
+ */
 async function makeMacosApplet({ scheme, command }: AddressHandler, run: RunTool): Promise<void> {
   const applet = macosApplet(scheme);
   const start = command.map((part) => `quoted form of ${JSON.stringify(part)}`).join(' & " " & ');
@@ -106,6 +115,6 @@ async function makeMacosApplet({ scheme, command }: AddressHandler, run: RunTool
     types,
     join(applet, 'Contents', 'Info.plist'),
   ]);
-  // Opening it once makes the system read what it can open.
+  // After it has been opened once, macOS knows which addresses it takes.
   await run('/usr/bin/open', ['-g', applet]);
 }

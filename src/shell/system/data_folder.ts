@@ -3,12 +3,16 @@ import { dirname, join } from 'node:path';
 import { isDiskFull } from '../../common/errors';
 import { say } from '../../common/say';
 
-/** Says at once, and in words, what would otherwise surface as some file's error. */
+/**
+ * Creates the data folder. If it can't be used, this tells the person so at once; otherwise the error of some
+ * file in it would come up later.
+ */
 export function makeDataFolder(folder: string, firstFile: string): void {
   if (!folder) throw new Error(say('DATA_FOLDER_UNNAMED'));
   try {
     makeFolder(folder);
-    // Rights alone don't tell: root has them all, also where nobody can write.
+    // A file is written as a test. Permissions alone aren't enough, since root has all of them, even where
+    // nothing can be written.
     writeFileSync(firstFile, '', { flag: 'a', mode: 0o600 });
   } catch (error) {
     if (isDiskFull(error)) throw error;
@@ -17,13 +21,16 @@ export function makeDataFolder(folder: string, firstFile: string): void {
   closeToOthers(folder);
 }
 
-/** A folder like /tmp, in which nobody can delete what is another one's. */
+/**
+ * The permission bit of folders like /tmp, in which everybody can create files but nobody can delete those of
+ * others.
+ */
 const EVERYBODYS = 0o1000;
 const OWNERS = 0o700;
-/** Where the databases lie, which other users could still reach in such a folder. */
+/** The folder with the databases. If the data folder is shared, other users could still reach it. */
 const DATABASES = 'db';
 
-/** What the program keeps is the person's alone, also where the folder stood before with wider rights. */
+/** Takes other users' permissions away, even if the folder existed before with wider ones. */
 function closeToOthers(folder: string): void {
   if (process.platform === 'win32') return;
   if (!(statSync(folder).mode & EVERYBODYS)) narrow(folder);
@@ -38,12 +45,15 @@ function narrow(folder: string): void {
       if (entry.isFile() || entry.isDirectory()) chmodSync(path, entry.mode & OWNERS);
     }
   } catch (error) {
-    // Some file systems know no such rights, and a folder may hold what belongs to somebody else.
+    // Some file systems have no permissions, and the folder may hold files of other users.
     console.error(`数据文件夹的权限无法收紧：${folder}`, error);
   }
 }
 
-/** Level by level: below /proc, where nothing can be made, Node's own way with parents never ends. */
+/**
+ * Creates the folder with its parents, one level after the other. Node's option `recursive` never ends below
+ * /proc, where nothing can be created.
+ */
 function makeFolder(folder: string): void {
   if (statSync(folder, { throwIfNoEntry: false })) return;
   makeFolder(dirname(folder));

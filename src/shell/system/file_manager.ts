@@ -3,7 +3,7 @@ import { addressOfPath } from '../../common/file_address';
 import { openWithSystem } from './default_programs';
 import { type RunTool, runTool } from './tools';
 
-/** Shows an item in its folder, in the program that the system keeps for files. */
+/** Shows a file or folder in the system's file manager. */
 export async function showInFileManager(
   path: string,
   platform: NodeJS.Platform = process.platform,
@@ -11,11 +11,11 @@ export async function showInFileManager(
 ): Promise<void> {
   if (platform === 'darwin') await run('open', ['-R', path]);
   else if (platform === 'win32') await showInExplorer(path, run);
-  // Without a file manager on the bus, the folder alone.
+  // If no file manager answers on the bus, the folder is opened without selecting the item.
   else if (!(await askFileManager(path))) await openWithSystem(dirname(path), platform, run);
 }
 
-/** It ends with a status of failure also when it has shown the item. */
+/** Explorer reports a failure even when it has shown the item, so only a missing program counts as one. */
 async function showInExplorer(path: string, run: RunTool): Promise<void> {
   const explorer = win32.join(process.env.SystemRoot ?? 'C:\\Windows', 'explorer.exe');
   await run(explorer, [`/select,${path}`]).catch((error) => {

@@ -1,12 +1,12 @@
 import { closeSync, readdirSync, readFileSync } from 'node:fs';
 
-/** A file with this flag stays behind when a program starts another one. */
+/** The flag of files that aren't passed on when the program starts another one. */
 const CLOSE_ON_EXEC = 0o2000000;
 
 /**
- * Closes what the program was started with beside its three standard streams. Each shell in a terminal and
- * every other child would inherit it, and keep somebody's pipe, lock or drive busy. Node's own files all have
- * the flag, and it gives it to the first inherited ones.
+ * Closes all files that the program was started with, except for its three standard streams. Otherwise every
+ * shell in a terminal and every other child would inherit them, and keep another program's pipe, lock or
+ * drive busy. Node's own files all have the flag, so they stay open.
  */
 export function closeInheritedFiles(): void {
   if (process.platform !== 'linux') return;
@@ -16,7 +16,7 @@ export function closeInheritedFiles(): void {
       const isInherited = flags && !(Number.parseInt(flags, 8) & CLOSE_ON_EXEC);
       if (isInherited && Number(name) > 2) closeSync(Number(name));
     } catch {
-      // The list itself was open while it was read.
+      // This entry was the list itself, which was open only while it was read.
     }
   }
 }

@@ -36,7 +36,8 @@ test('the running program hears out only those who have its key', async () => {
   }) as [Socket, Socket];
   expect(await takeInstanceLock(folder, ['kv://login'], () => true)).toBe(false);
   expect(heard).toEqual([['kv://login']]);
-  // Neither has learnt from its first letters how far they were right; a whole key is refused at once.
+  // Both connections are still open, so neither has learnt how many letters were right. Only after a whole
+  // wrong key are they closed.
   expect([near.readableEnded, far.readableEnded]).toEqual([false, false]);
   for (const stranger of [near, far]) {
     stranger.write('?'.repeat(key.length));

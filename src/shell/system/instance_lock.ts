@@ -9,23 +9,25 @@ import { isDiskFull } from '../../common/errors';
 import { say } from '../../common/say';
 import { makeDataFolder } from './data_folder';
 
-/** How long a holder may take to answer or, when it is ending already, to be gone. */
+/** How long the running program may take to answer or, if it is quitting, to be gone. */
 const PATIENCE_MS = 10_000;
 const PAUSE_MS = 50;
 
-/** Where the holder listens, for those who can read its data folder. */
+/**
+ * The port and key by which a second start reaches the running program. They are in a file that only the
+ * person can read.
+ */
 interface Door {
   port: number;
   key: string;
 }
 
 /**
- * Makes this process the only one of its data folder. When another one is, that one gets our argument
- * list and the answer is false; one that is ending refuses it, and its place becomes ours. Beside one that
- * hangs there is no start.
+ * Makes this process the only one that uses the data folder. If another one does already, it gets the
+ * arguments of this start, and the result is false. If that one is quitting, it refuses, and this process
+ * takes its place. If it has hung, this start fails.
  *
- * SQLite's file lock serves here because Node has none: the system frees it with the process, however
- * that ends, so nothing stale is ever left to judge.
+ * The lock is that of an SQLite database, because Node has no file locks. The system releases it when the process ends, however that happens, so no old lock is ever left.
  */
 export async function takeInstanceLock(
   folder: string,
@@ -48,10 +50,11 @@ export async function takeInstanceLock(
 function lockFile(file: string): boolean {
   const database = new Database(file, { timeout: 0 });
   try {
-    // A full disk has no room for a journal, and nothing is ever written here.
+    // With the journal in memory, this works on a full disk. Nothing is ever written to this database.
     database.pragma('journal_mode = MEMORY');
     database.exec('BEGIN EXCLUSIVE');
-    // A thread that hangs in a network folder keeps an ended process from being gone, and the next start from the lock.
+    // The lock is released explicitly. If a thread hangs in a network folder, the process stays after its
+    // end, and with it the lock.
     process.once('exit', () => database.close());
     return true;
   } catch (error) {
@@ -63,7 +66,8 @@ function lockFile(file: string): boolean {
 
 async function openDoor(file: string, onOther: (argv: string[]) => boolean): Promise<void> {
   const key = Buffer.from(randomUUID());
-  // An ended process that a hung thread keeps still has its sockets, and whoever asks there would wait for an answer.
+  // For the same reason, the sockets are closed explicitly: otherwise a new start would wait for an answer of
+  // the ended process.
   const end = new AbortController();
   const { signal } = end;
   process.once('exit', () => end.abort());
@@ -73,8 +77,8 @@ async function openDoor(file: string, onOther: (argv: string[]) => boolean): Pro
     socket.on('data', (part) => {
       const isNew = heard.length < key.length;
       heard = Buffer.concat([heard, part]);
-      // Any program on this machine can connect. One that were sent away for its first wrong letter would know the
-      // right ones; so the key is looked at once, and whole.
+      // Any program on this machine can connect, so the key is compared only once, and as a whole. If the
+      // connection closed at the first wrong letter, the key could be guessed letter by letter.
       if (isNew && heard.length >= key.length && !timingSafeEqual(heard.subarray(0, key.length), key))
         socket.destroy();
     });
@@ -95,7 +99,8 @@ async function openDoor(file: string, onOther: (argv: string[]) => boolean): Pro
     writeFileSync(`${file}.new`, JSON.stringify({ port, key: String(key) } satisfies Door), { mode: 0o600 });
     renameSync(`${file}.new`, file);
   } catch (error) {
-    // On a full disk a program that later starts can't reach is better than none.
+    // On a full disk the program runs without this file. Later starts then can't reach it, but that is better
+    // than no program.
     if (!isDiskFull(error)) throw error;
   }
 }
@@ -105,7 +110,7 @@ async function tellHolder(file: string, argv: string[]): Promise<boolean> {
     const { port, key } = JSON.parse(readFileSync(file, 'utf8')) as Door;
     return await deliver(port, key + JSON.stringify(argv));
   } catch {
-    // The holder has not opened its door yet.
+    // The running program hasn't written the file yet.
     return false;
   }
 }

@@ -8,16 +8,16 @@ import { type RunTool, runTool } from './tools';
 export interface LoginItem {
   name: string;
   executable: string;
-  /** What else it is started with. */
+  /** Further arguments for the start. */
   args: string[];
   enabled: boolean;
   hidden: boolean;
 }
 
-/** With this argument the program starts without coming to the front. */
+/** With this argument, the program starts minimised. */
 const HIDDEN = '--hidden';
 
-/** Registers the program to start with the person's session, or takes that back. */
+/** Makes the program start with the person's session, or stops that. */
 export async function setLoginItem(
   item: LoginItem,
   platform: NodeJS.Platform = process.platform,
@@ -29,7 +29,10 @@ export async function setLoginItem(
   else await writeRunKey(item, run);
 }
 
-/** Has an item start the program from where it lies now. One that the person has taken away stays away. */
+/**
+ * Updates an existing entry to the program's present location. If the person has removed the entry, it stays
+ * removed.
+ */
 export async function renewLoginItem(
   item: LoginItem,
   platform: NodeJS.Platform = process.platform,
@@ -38,7 +41,8 @@ export async function renewLoginItem(
   if (platform === 'linux') {
     const file = autostartFile(item);
     const entry = await readFile(file, 'utf8').catch(() => '');
-    // Its other lines can be the desktop's, which switches an item off by one.
+    // Only this line changes. Others may come from the desktop, which can switch an entry off by one of its
+    // own.
     const renewed = entry.replace(/^Exec=.*$/m, () => execLine(item));
     if (renewed !== entry) writeWholeFile(file, renewed);
   } else if (platform === 'darwin') {
@@ -90,10 +94,10 @@ function run([text]) {
   events.loginItems.push(events.LoginItem({ name, path: executable, hidden }));
 }`;
 
-/** The registry's list of what starts with the person's session. */
+/** The registry key with the programs that start with the person's session. */
 const RUN_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run';
 
-/** Written also before it is removed, since removing what is not there counts as a failure. */
+/** To remove the value, it is written first: removing one that doesn't exist counts as a failure. */
 async function writeRunKey(item: LoginItem, run: RunTool): Promise<void> {
   const { name, enabled } = item;
   await run(registryTool(), ['add', RUN_KEY, '/v', name, '/d', windowsCommand(item), '/f']);

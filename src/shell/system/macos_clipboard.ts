@@ -10,7 +10,7 @@ function run([format]) {
   return data.isNil() ? '' : ObjC.unwrap(data.base64EncodedStringWithOptions(0));
 }`;
 
-/** The clipboard of macOS, through the system's script runner. */
+/** Reads the clipboard of macOS by a script that the system runs. */
 export function macosClipboard(run: RunTool): ShellClipboard {
   const ask = async (...args: string[]) =>
     (await run('/usr/bin/osascript', ['-l', 'JavaScript', '-e', SCRIPT, ...args])).trim();

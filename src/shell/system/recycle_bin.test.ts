@@ -26,7 +26,7 @@ afterEach(() => {
 });
 
 const at = (name: string) => join(folder, name);
-/** What waits in a bin: where each item was, and its new name. */
+/** The items in a recycle bin, each with its old path and its name in the bin. */
 function waiting(bin: string): [origin: string, name: string][] {
   return readdirSync(join(bin, 'info')).map((info) => {
     const text = readFileSync(join(bin, 'info', info), 'utf8');
@@ -93,7 +93,7 @@ test.runIf(canMount())('an item of another disk stays on it', async () => {
     expect(waiting(bin)).toHaveLength(1);
     rmSync(join(disk.path, 'full'));
 
-    // Somebody has laid a link there, to get what others delete.
+    // Another user has put a link there, to get the files that others delete.
     rmSync(bin, { recursive: true });
     mkdirSync(at('theirs'));
     symlinkSync(at('theirs'), bin);

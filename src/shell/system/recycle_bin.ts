@@ -8,8 +8,8 @@ import { type RunTool, runTool } from './tools';
 import { moveToWindowsRecycleBin } from './windows_recycle_bin';
 
 /**
- * Moves an item, a link itself, to where the person can get it back from. When that fails it is still in its
- * place: nothing here copies or deletes.
+ * Moves a file or folder to the recycle bin, and for a link the link itself. If this fails, the item is still
+ * in its place, since nothing is ever copied or deleted here.
  */
 export async function moveToRecycleBin(
   path: string,
@@ -30,7 +30,10 @@ function run([path]) {
     throw new Error('The item could not be moved.');
 }`;
 
-/** All desktops share this form: the item, and beside it a text that tells where it was. */
+/**
+ * Moves an item to the trash folder that all Linux desktops share. A text file beside it says where the item
+ * was.
+ */
 async function moveToTrash(path: string): Promise<void> {
   const { dev } = await lstat(systemPath(path));
   const home = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'Trash');
@@ -57,7 +60,10 @@ async function topOfVolume(path: string, device: number): Promise<string> {
   return topOfVolume(parent, device);
 }
 
-/** Another volume has a folder for all its users, or one for each. Neither may lead elsewhere. */
+/**
+ * The trash folder of another volume, which is either shared by all users or one for each. Neither may be a
+ * link that leads elsewhere.
+ */
 async function trashOfVolume(top: string): Promise<string> {
   const user = process.getuid?.();
   const shared = await lstat(join(top, '.Trash')).catch(() => null);
@@ -69,10 +75,13 @@ async function trashOfVolume(top: string): Promise<string> {
   return trash;
 }
 
-/** Only an owner may remove what is in such a folder. */
+/** The permission bit of folders in which only the owner of a file can remove it. */
 const STICKY = 0o1000;
 
-/** Whoever makes the text has the name; a new one serves where the item's own is taken or too long. */
+/**
+ * Reserves a name in the trash by creating its text file. If the item's own name is taken or too long, it
+ * gets a new one.
+ */
 async function reserve(trash: string, own: string, text: string): Promise<{ info: string; place: string }> {
   for (const name of [own, randomUUID()]) {
     const info = join(trash, 'info', `${name}.trashinfo`);
@@ -82,7 +91,7 @@ async function reserve(trash: string, own: string, text: string): Promise<{ info
     } catch (error) {
       const { code = '' } = error as { code?: string };
       if (['EEXIST', 'ENAMETOOLONG'].includes(code)) continue;
-      // A full disk takes the name, but not the text.
+      // On a full disk, the file was created but has no text.
       if (code === 'ENOSPC' || code === 'EDQUOT') await rm(info, { force: true });
       throw error;
     }

@@ -1,25 +1,31 @@
-/** The desktop's session bus. Importing this takes 60 ms, so the shell does it when it first needs to. */
+/**
+ * Connects to the desktop's session bus. The package takes 60 ms to load, so this module is imported only
+ * when it is needed.
+ */
 import type { EventEmitter } from 'node:events';
 import type { Message, MessageBus } from '@jellybrick/dbus-next';
 import * as dbus from '@jellybrick/dbus-next';
 
 export async function openSessionBus(): Promise<MessageBus> {
-  // The package opens abstract addresses only with a native part that we don't build; Node does it by itself.
+  // For abstract addresses, the package needs a native part that isn't built here. Node can open them itself
+  // if they are written this way.
   const busAddress = process.env.DBUS_SESSION_BUS_ADDRESS?.replace('abstract=', 'socket=\0');
   const bus = dbus.sessionBus({ busAddress });
   await new Promise<void>((resolve, reject) => {
     bus.on('connect', () => resolve());
-    // Stays on: a bus that ends before us must not end the program. The package's types know nothing of it.
+    // The listener stays, so that the program goes on if the bus ends before it. The package's types don't
+    // have this event.
     (bus as EventEmitter).on('error', reject);
   });
   return bus;
 }
 
-/** What others on the bus may read and call, as `configureMembers` says. */
+/** An object on the bus whose members others can read and call. `configureMembers` lists those members. */
 export class BusObject extends dbus.interface.Interface {
   constructor(name: string) {
     super(name);
-    // The package covers what it has configured for the class with empty fields of each object.
+    // The package sets these fields on each object to empty values, which hide the ones that were configured
+    // for the class.
     for (const field of ['$properties', '$methods', '$signals']) Reflect.deleteProperty(this, field);
   }
 }
@@ -44,7 +50,7 @@ const DAEMON = {
   interface: 'org.freedesktop.DBus',
 };
 
-/** Calls back for each signal that has the given fields, until the returned function is called. */
+/** Calls the listener for each signal with these fields. The returned function ends that. */
 export async function onBusSignal(
   bus: MessageBus,
   fields: { interface: string; member: string; path?: string },
@@ -60,7 +66,7 @@ export async function onBusSignal(
   return () => {
     bus.off('message', receive);
     callBus(bus, { ...DAEMON, member: 'RemoveMatch', signature: 's', body: [rule] }).catch(() => {
-      // The bus has gone, and the rule with it.
+      // The bus is gone, and the rule with it.
     });
   };
 }

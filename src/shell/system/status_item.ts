@@ -10,7 +10,7 @@ const WATCHER = 'org.kde.StatusNotifierWatcher';
 const ITEM_PATH = '/StatusNotifierItem';
 const MENU_PATH = '/StatusNotifierItem/Menu';
 
-/** The tray icon of Linux desktops. Fails where no panel shows such icons. */
+/** Creates the program's icon in the tray of a Linux desktop. Fails if no panel shows such icons. */
 export async function createStatusItem(options: TrayOptions): Promise<ShellTray> {
   if (!existsSync(options.picture)) throw new Error(`托盘图标加载失败: ${options.picture}`);
   const bus = await openSessionBus();
@@ -20,7 +20,7 @@ export async function createStatusItem(options: TrayOptions): Promise<ShellTray>
     bus.export(ITEM_PATH, new StatusItem(options, () => tray.activate()));
     bus.export(MENU_PATH, new StatusMenu(options.menu));
     await register(bus);
-    // A panel that starts anew has forgotten its icons.
+    // After the panel was restarted, the icon has to be registered again.
     await onBusSignal(
       bus,
       { interface: 'org.freedesktop.DBus', member: 'NameOwnerChanged' },
@@ -64,7 +64,10 @@ class StatusTray extends EventEmitter<{ click: []; 'double-click': [] }> impleme
     super();
   }
 
-  /** The panel decides which click counts and reports only that one. */
+  /**
+   * Sends both events, since the panel reports only one click, and decides itself which kind of click that
+   * is.
+   */
   activate(): void {
     this.emit('click');
     this.emit('double-click');
@@ -75,7 +78,7 @@ class StatusTray extends EventEmitter<{ click: []; 'double-click': [] }> impleme
   }
 }
 
-/** What a panel reads of the item, and what it tells it. */
+/** The object on the bus from which the panel reads the icon, and to which it reports clicks. */
 class StatusItem extends BusObject {
   readonly Category = 'ApplicationStatus';
   readonly Id = 'kv-term';

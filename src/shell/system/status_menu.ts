@@ -2,13 +2,13 @@ import * as dbus from '@jellybrick/dbus-next';
 import type { MenuItem } from '../types';
 import { BusObject } from './session_bus';
 
-/** The root of the layout; the items below it count from 1. */
+/** The id of the menu itself. Its items have ids from 1. */
 const ROOT = 0;
 
 type Properties = Record<string, dbus.Variant>;
 type Layout = [id: number, properties: Properties, children: dbus.Variant[]];
 
-/** The menu of a tray icon, which the panel draws and reports the clicks of. */
+/** The menu of the tray icon. The panel draws it and reports clicks. */
 export class StatusMenu extends BusObject {
   readonly Version = 3;
   readonly Status = 'normal';

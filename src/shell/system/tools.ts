@@ -2,19 +2,25 @@ import { spawn } from 'node:child_process';
 import { textOfPath } from '../../common/byte_names';
 
 export interface ToolOptions {
-  /** Counts as done when the tool is still running after this time: it has become the program it started. */
+  /**
+   * If the tool is still running after this time, that counts as success: it has become the program that it
+   * was to start.
+   */
   acceptAfterMs?: number;
-  /** Ends the tool, which counts as a failure. */
+  /** Ends the tool, which then counts as failed. */
   signal?: AbortSignal;
 }
 
-/** Runs a program of the desktop's, never through a shell, and gives what it writes: often the names of files. */
+/**
+ * Runs a program of the system, never through a shell, and returns its output, which often consists of file
+ * names.
+ */
 export type RunTool = (command: string, args: string[], options?: ToolOptions) => Promise<string>;
 
 export class ToolError extends Error {
   constructor(
     message: string,
-    /** It could not even be started. */
+    /** The program isn't installed or couldn't be started. */
     readonly isMissing: boolean,
   ) {
     super(message.trim());
@@ -23,12 +29,12 @@ export class ToolError extends Error {
 
 export const runTool: RunTool = (command, args, { acceptAfterMs, signal } = {}) =>
   new Promise((resolve, reject) => {
-    // Detached, since what it opens must outlive us.
+    // The tool is detached if the program that it opens must go on running after this one ends.
     const tool = spawn(command, args, {
       stdio: ['ignore', 'pipe', 'pipe'],
       detached: acceptAfterMs !== undefined,
     });
-    // A dialog has nobody to answer once we have ended.
+    // Otherwise it is ended with this program: a dialog, for example, would have nobody to answer.
     const endWithUs = () => tool.kill();
     if (acceptAfterMs === undefined) process.once('exit', endWithUs);
     signal?.addEventListener('abort', endWithUs);

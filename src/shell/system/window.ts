@@ -14,72 +14,78 @@ export interface Area {
   height: number;
 }
 
-/** What a window has to fit, in the screen's own pixels. */
+/** What a window's size must fit. Sizes are in the screen's own pixels. */
 export interface ScreenFacts {
-  /** What panels and docks leave of the screen that it is on. */
+  /** The area that panels and docks leave free on the screen. */
   free: Area;
-  /** The window gets no smaller. */
+  /** The least size of the window. */
   least: { width: number; height: number };
-  /** Pixels for one of the page's. */
+  /** How many pixels of the screen one pixel of the page has. */
   scale: number;
 }
 
 export interface SystemWindowEvents {
   state: [WindowState];
-  /** The person has moved or sized it, and it rests. */
+  /** The window was moved or resized, and has come to rest. */
   place: [WindowPlace];
-  /** Screens have come, gone or changed. */
+  /** A screen was connected, removed or changed. */
   screen: [];
 }
 
 export interface WantedView {
-  /** Part of the window's title, or the page in the window that the browser opens next. */
+  /** How to recognise the browser's next window: by a part of its title, or by its page. */
   window: { title: string } | { targetId: string };
   bounds: ViewBounds;
-  /** The screen's pixels for one of the page's. */
+  /** How many pixels of the screen one pixel of the page has. */
   scale: number;
-  /** Nobody waits any longer. */
+  /** Ends the wait for the window. */
   signal: AbortSignal;
-  /** Its site doesn't let it stay where it belongs. */
+  /** Called when the site moves its window away again and again. */
   onRestless(): void;
 }
 
-/** A further window of the browser's that lies over the first one. */
+/** Another window of the browser, which lies over the program's window. */
 export interface SystemView {
   setBounds(bounds: ViewBounds): void;
   show(): void;
   hide(): void;
-  /** Has the keys as soon as it is seen. */
+  /** Gives the window the keys, or does so as soon as it is visible. */
   focus(): void;
-  /** Its site has gone. The window itself stands as long as the browser still asks something for it. */
+  /**
+   * To be called when the site's page has closed. The window itself stays as long as the browser shows a
+   * question for it.
+   */
   end(): void;
 }
 
-/** The browser's window as the system sees it. */
+/** The program's window, as the system can control it. */
 export interface SystemWindow extends EventEmitter<SystemWindowEvents> {
-  /** The window's name for the desktop's dialogs; empty when it has none. */
+  /** The window's name for the dialogs of the desktop; empty when it has none. */
   readonly handle: string;
-  /** Brings it, and the views in it, to a size and a place that the screen has room for. */
+  /** Gives the window a size and a place that fit the screen, and adapts the views in it. */
   fit(screen: ScreenFacts): Promise<void>;
-  /** For each size its width, its height and its pixels, one after the other. */
+  /** Sets the icon. The array has each size in turn, as its width, its height and its pixels. */
   setIcon(icon: number[]): Promise<void>;
   minimize(): void;
   maximize(): void;
-  /** Undoes both. */
+  /** Brings back a minimised window. */
   restore(): void;
   unmaximize(): void;
-  /** Out of sight and out of the taskbar; the page goes on. */
+  /** Removes the window from the screen and the taskbar. The page goes on running. */
   hide(): void;
   show(): void;
   focus(): void;
-  /** What somebody types now goes to this window. False where the system doesn't tell. */
+  /** Whether this window has the keys; false where the system doesn't tell. */
   hasKeys(): Promise<boolean>;
-  /** Says that there is something to see, and leaves the keys where they are. */
+  /** Marks the window in the taskbar, without giving it the keys. */
   callAttention(): void;
-  /** Moves or resizes the window after the pointer. */
+  /** Moves or resizes the window while the person drags it. */
   follow(move: GripMove): void;
-  /** The page is about to paste, and stands still until it has been answered. */
+  /**
+   * To be called before the page pastes. The page stands still until the program that has copied something
+   * answers.
+   */
   watchPaste(): void;
-  /** Waits for the browser to open this window, which from then on lies over this one. */
+  /** Waits for the browser to open the wanted window, and keeps that over this one. */
   takeView(wanted: WantedView): Promise<SystemView>;
 }

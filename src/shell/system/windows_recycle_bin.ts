@@ -1,7 +1,10 @@
 import { resolveWindowsPowerShellLocation } from '../../class/windows_powershell';
 import type { RunTool } from './tools';
 
-/** Never run. The path reaches the script as data, never as part of its text. */
+/**
+ * Moves an item to the recycle bin of Windows. This code has never been run. The script gets the path as
+ * data, never as a part of its text.
+ */
 export async function moveToWindowsRecycleBin(
   path: string,
   run: RunTool,
@@ -16,8 +19,8 @@ export async function moveToWindowsRecycleBin(
 }
 
 /**
- * Windows deletes for good, without a word, what its bin can't take: what is too large, or on a drive without
- * one. It tells beforehand which of the two it is about to do, and can then be stopped.
+ * If an item doesn't fit into the recycle bin, or its drive has none, Windows deletes it forever without a
+ * question. Before that, it tells the program what it is about to do, and can be stopped.
  */
 const SOURCE = `
 using System;

@@ -1,25 +1,31 @@
-/** The part of the package `x11` that we use; it has no types of its own. */
+/** Types for the parts of the package `x11` that are used here. It has none of its own. */
 declare module 'x11' {
   import type { EventEmitter } from 'node:events';
 
-  /** True tells the package that an error has been taken care of. */
+  /** An answer from the server. Returning true tells the package that an error has been handled. */
   type Answer<T> = (error: Error | null, answer: T) => true;
 
   export interface XEvent {
     name: string;
     /** The window that a property, map or unmap event is about. */
     wid: number;
-    /** Of the event that tells of a new window: where it was made. */
+    /** The window in which a new window was created. */
     parent?: number;
-    /** Of a window that has moved: on the screen when the window manager tells it, which it does for every move. */
+    /**
+     * The place of a window that has moved. It is relative to the screen if the window manager sends the
+     * event, which it does for every move.
+     */
     x?: number;
     y?: number;
     width?: number;
     height?: number;
-    /** Of a property event: the property, and whether it was deleted (1). */
+    /** For property events: the property, and 1 if it was deleted. */
     atom?: number;
     state?: number;
-    /** Of a selection event: who asked for what, and where the answer lies, 0 for a refusal. */
+    /**
+     * For selection events: who asked, for what, and in which property the answer is, where 0 means a
+     * refusal.
+     */
     requestor?: number;
     selection?: number;
     target?: number;
@@ -30,7 +36,7 @@ declare module 'x11' {
   export interface XClient extends EventEmitter<{ event: [XEvent]; error: [Error]; end: [] }> {
     InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void;
     GetAtomName(atom: number, answer: Answer<string>): void;
-    /** Offset and length count in units of four bytes. */
+    /** Offset and length are in units of four bytes. */
     GetProperty(
       remove: 0,
       window: number,
@@ -40,7 +46,7 @@ declare module 'x11' {
       length: number,
       answer: Answer<{ type: number; format: number; bytesAfter: number; data: Buffer }>,
     ): void;
-    /** Replaces (0) or appends (2). */
+    /** Mode 0 replaces the property's value, and 2 appends to it. */
     ChangeProperty(
       mode: 0 | 2,
       window: number,
@@ -68,10 +74,10 @@ declare module 'x11' {
     UnmapWindow(window: number): void;
     ConvertSelection(owner: number, selection: number, target: number, property: number, time: number): void;
     GetSelectionOwner(selection: number, answer: Answer<number>): void;
-    /** Nobody owns the selection with owner 0. */
+    /** With the owner 0, the selection has no owner. */
     SetSelectionOwner(owner: number, selection: number, time: number): void;
     SendEvent(destination: number, propagate: 0, mask: number, event: object): void;
-    /** Goes to whoever manages windows, unless a mask says otherwise. */
+    /** Sends a message to the window manager or, with the mask 0, to the destination itself. */
     SendClientMessage(
       destination: number,
       window: number,
@@ -81,7 +87,7 @@ declare module 'x11' {
       mask?: 0,
     ): void;
     AllocID(): number;
-    /** These bits of a number differ between what one program has made. */
+    /** Windows whose numbers differ only in these bits were created by the same program. */
     readonly display: { resource_mask: number };
     terminate(): void;
   }

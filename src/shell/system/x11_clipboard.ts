@@ -2,7 +2,10 @@ import x11, { type XEvent } from 'x11';
 import type { ShellClipboard } from '../types';
 import type { XDisplay } from './x11_display';
 
-/** An owner of the clipboard that has not answered by then has hung; its content counts as absent. */
+/**
+ * If the program that owns the clipboard hasn't answered by then, it has hung, and the clipboard counts as
+ * empty.
+ */
 const ANSWER_MS = 2000;
 const NEW_VALUE = 0;
 const NOW = 0;
@@ -16,12 +19,12 @@ interface Answer {
   bytes: Buffer;
 }
 
-/** The clipboard of X11: its content stays with the program that offers it, and is asked for there. */
+/** The clipboard of X11. Its content stays in the program that has copied it, which is asked for it. */
 export class X11Clipboard implements ShellClipboard {
   private readonly window: number;
-  /** Answers arrive in one property, so the questions go one after the other. */
+  /** The last request. All answers arrive in the same property, so requests are made one after the other. */
   private last: Promise<unknown> = Promise.resolve();
-  /** What we offer there ourselves, by the atoms that it is asked for with. */
+  /** The content that this program offers, by the formats' atoms. */
   private offer = new Map<number, Answer>();
 
   constructor(private readonly display: XDisplay) {
@@ -68,7 +71,7 @@ export class X11Clipboard implements ShellClipboard {
     return time.length < 4 ? undefined : time.readUInt32LE();
   }
 
-  /** Nothing when the clipboard has no such format. */
+  /** The clipboard's content in a format; empty when it has no such format. */
   readBytes(format: string): Promise<Buffer> {
     const answer = this.last.then(() => this.ask(format));
     this.last = answer;
@@ -80,10 +83,11 @@ export class X11Clipboard implements ShellClipboard {
     const clipboard = await this.display.atom('CLIPBOARD');
     const target = await this.display.atom(format);
     const owner = await this.display.ask<number>((answer) => client.GetSelectionOwner(clipboard, answer));
-    // To ourselves the question would go through the desktop, which may be too busy to bring it back in time.
+    // The program's own content is read directly. A request would go through the desktop, which may be too
+    // busy to answer in time.
     if (owner === this.window) return this.offer.get(target)?.bytes ?? Buffer.alloc(0);
     const property = await this.display.atom(ANSWER);
-    // One that has come too late for the question before is no answer to this one.
+    // An answer for another format belongs to an earlier request, and came too late.
     const answer = this.next((event) => event.name === 'SelectionNotify' && event.target === target);
     client.ConvertSelection(this.window, clipboard, target, property, NOW);
     if (!(await answer)?.property) return Buffer.alloc(0);
@@ -92,18 +96,21 @@ export class X11Clipboard implements ShellClipboard {
     return isWhole ? (content?.data ?? Buffer.alloc(0)) : this.readPieces(property);
   }
 
-  /** Another program, or a question of our own, wants what we offer. */
+  /** Answers a request for the content that this program offers. */
   private answer({ requestor = 0, selection, target = 0, property, time }: XEvent): void {
     const { client } = this.display;
     const answer = this.offer.get(target);
-    // Programs of long ago name no place and look under the format's own name.
+    // Very old programs name no property for the answer. They look for it under the name of the format.
     const place = property || target;
     if (answer) this.display.setBytes(requestor, place, answer.type, answer.units, answer.bytes);
     const told = { requestor, selection, target, property: answer ? place : REFUSED, time, seq: 0 };
     client.SendEvent(requestor, 0, 0, { name: 'SelectionNotify', ...told });
   }
 
-  /** Large content comes in pieces, each once the one before has been taken away; an empty one is the last. */
+  /**
+   * Reads large content, which comes in pieces. Deleting a piece asks for the next one, and an empty piece is
+   * the last.
+   */
   private async readPieces(property: number): Promise<Buffer> {
     const pieces: Buffer[] = [];
     for (;;) {

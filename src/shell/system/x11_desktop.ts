@@ -1,4 +1,4 @@
-/** What we do on an X11 screen. Loading this takes a while, so the browser is started first. */
+/** The program's connection to an X11 screen. Loading it takes a while, so the browser is started first. */
 import type { ShellClipboard, WindowPlace } from '../types';
 import type { SystemWindow } from './window';
 import { X11Clipboard } from './x11_clipboard';
@@ -7,7 +7,10 @@ import { X11Window } from './x11_window';
 
 export interface X11Desktop {
   clipboard: ShellClipboard;
-  /** Waits for the first window of a process, takes its frame away unless it is to stay, and brings it to its place. */
+  /**
+   * Waits for the first window of a process, removes its frame unless that is wanted, and moves the window to
+   * its place.
+   */
   takeWindow(
     pid: number,
     options: { frame: boolean; place?: WindowPlace | undefined },

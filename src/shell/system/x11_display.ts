@@ -2,19 +2,19 @@ import x11, { type XClient, type XEvent } from 'x11';
 
 const { SubstructureNotify, SubstructureRedirect } = x11.eventMask;
 const ANY_TYPE = 0;
-/** More than any property holds, in units of four bytes. */
+/** More than the size of any property, in units of four bytes, to read each as a whole. */
 const WHOLE = 0x1fffffff;
-/** A request of the package holds less than 256 KiB. */
+/** The size of the pieces in which a property is written. The package's requests hold less than 256 KiB. */
 const PIECE_BYTES = 128 * 1024;
 const REPLACE = 0;
 const APPEND = 2;
 
-/** We speak for the person at the screen, from whom no window manager keeps a window back. */
+/** Marks a request to the window manager as the person's own wish. Such requests aren't refused. */
 export const FROM_PERSON = 2;
-/** What a message does to a state of a window. */
+/** In a message about the state of a window: take the state away. */
 export const REMOVE = 0;
 
-/** On the screen. */
+/** The place of a window on the screen. */
 export interface XPlace {
   x: number;
   y: number;
@@ -27,7 +27,7 @@ export interface XProperty {
   data: Buffer;
 }
 
-/** One connection to the X server, with promises for its answers and names for its atoms. */
+/** A connection to the X server that returns answers as promises, and finds atoms by their names. */
 export class XDisplay {
   private readonly atoms = new Map<string, Promise<number>>();
   private readonly watched = new Map<number, number>();
@@ -36,9 +36,10 @@ export class XDisplay {
     readonly client: XClient,
     readonly root: number,
   ) {
-    // A window that closes while it is asked about is no failure of ours; its questions answer null.
+    // Errors come up when a window closes while it is being asked about. The answer is then null, so they can
+    // be ignored.
     client.on('error', () => {});
-    // One for each window that is watched.
+    // Each watched window needs a listener, so their number isn't limited.
     client.setMaxListeners(0);
   }
 
@@ -49,7 +50,7 @@ export class XDisplay {
         if (error || root === undefined) reject(error ?? new Error('The X server has no screen.'));
         else resolve(new XDisplay(display.client, root));
       });
-      // The package reports a refused connection both ways.
+      // The package reports a refused connection in both ways.
       client.once('error', reject);
     });
   }
@@ -77,13 +78,13 @@ export class XDisplay {
     return found && found.type !== 0 ? found : null;
   }
 
-  /** The property's 32-bit values, none when it is missing. */
+  /** The 32-bit values of a property; none when it is missing. */
   async numbers(window: number, name: string): Promise<number[]> {
     const { data } = (await this.property(window, name)) ?? { data: Buffer.alloc(0) };
     return Array.from({ length: data.length / 4 }, (_, at) => data.readUInt32LE(at * 4));
   }
 
-  /** Of any length; the units are what the type consists of, in bits. */
+  /** Writes a property of any length. `units` is the size of the type's elements in bits. */
   setBytes(window: number, property: number, type: number, units: 8 | 32, bytes: Buffer): void {
     for (let at = 0; at === 0 || at < bytes.length; at += PIECE_BYTES) {
       const piece = bytes.subarray(at, at + PIECE_BYTES);
@@ -96,7 +97,7 @@ export class XDisplay {
     this.client.ChangeProperty(0, window, property, kind, 32, values);
   }
 
-  /** Null when the window has gone. */
+  /** The window's place on the screen; null when the window is gone. */
   async place(window: number): Promise<XPlace | null> {
     const [size, corner] = await Promise.all([
       this.ask<{ width: number; height: number }>((answer) => this.client.GetGeometry(window, answer)),
@@ -112,7 +113,7 @@ export class XDisplay {
     return (one & ofProgram) === (other & ofProgram);
   }
 
-  /** False also for one that has gone. */
+  /** Whether the window is hidden or minimised; false when it is gone. */
   async isUnmapped(window: number): Promise<boolean> {
     const found = await this.ask<{ mapState: number }>((answer) =>
       this.client.GetWindowAttributes(window, answer),
@@ -122,7 +123,8 @@ export class XDisplay {
 
   unmap(window: number): void {
     this.client.UnmapWindow(window);
-    // A minimised window is unmapped already; only this tells the manager to forget it.
+    // If the window was minimised, it is unmapped already. Only this event makes the window manager forget
+    // it.
     this.client.SendEvent(this.root, 0, SubstructureNotify | SubstructureRedirect, {
       name: 'UnmapNotify',
       event: this.root,
@@ -131,14 +133,14 @@ export class XDisplay {
     });
   }
 
-  /** Asks the window manager to do something with a window. */
+  /** Sends the window manager a request about a window. */
   async tellManager(window: number, message: string, data: number[]): Promise<void> {
     this.client.SendClientMessage(this.root, window, await this.atom(message), 32, data);
   }
 
-  /** Calls back for each event about one window, until the returned function is called. */
+  /** Calls the listener for each event about a window. The returned function ends that. */
   watch(window: number, events: number, listener: (event: XEvent) => void): () => void {
-    // A later choice of events replaces an earlier one, so each asks for those of all.
+    // Each choice of events replaces the earlier one, so this one includes all that are watched already.
     const all = (this.watched.get(window) ?? 0) | events;
     this.watched.set(window, all);
     this.client.ChangeWindowAttributes(window, { eventMask: all });
@@ -149,7 +151,10 @@ export class XDisplay {
     return () => this.client.off('event', only);
   }
 
-  /** Null when the server refuses, which it does when the window has gone. */
+  /**
+   * Sends a request and returns the answer; null when the server refuses, which it does when the window is
+   * gone.
+   */
   ask<T>(request: (answer: (error: Error | null, value: T) => true) => void): Promise<T | null> {
     return new Promise((resolve) => {
       request((error, value) => {

@@ -2,28 +2,32 @@ import x11 from 'x11';
 import type { XDisplay } from './x11_display';
 
 const { PropertyChange, StructureNotify, SubstructureNotify } = x11.eventMask;
-/** `WM_TRANSIENT_FOR`, whose number never changes. */
+/** The atom of `WM_TRANSIENT_FOR`, which is the same on every server. */
 const OWNER = 68;
 
 /**
- * The browser opens a dialog for whatever its sites do, such as for each file that one sends. It takes the keys, and so
- * only opens for whoever works in the site; from anybody who types elsewhere it waits for them to come back.
+ * Holds back dialogs of the browser while the person isn't in the site. A site can make the browser open a
+ * dialog at any time, for example by sending a file, and the dialog would take the keys. So it appears only
+ * when the person is working in the site, or comes back to it.
  */
 export class HeldDialogs {
   private readonly waiting = new Set<number>();
-  /** All that are open. */
+  /** All open dialogs of this site. */
   private readonly own = new Set<number>();
   private hasEnded = false;
   /** The window that has the keys. */
   private active = 0;
-  /** Once the site's window has gone, too. */
+  /** To be called when the site's window is gone, too. */
   readonly stop: () => void;
 
   constructor(
     private readonly display: XDisplay,
     private readonly owner: number,
     private readonly isSeen: () => boolean,
-    /** Some window managers would give the keys to the window under the site. */
+    /**
+     * Gives the site's window the keys after a dialog. Some window managers would give them to the window
+     * under it.
+     */
     private readonly takeKeysBack: () => void,
   ) {
     this.stop = display.watch(display.root, SubstructureNotify | PropertyChange, ({ name, wid }) => {
@@ -34,7 +38,7 @@ export class HeldDialogs {
   }
 
   private async noteActive(): Promise<void> {
-    // Few window managers don't tell.
+    // A few window managers don't report the active window. The site is then taken to have the keys.
     const [active = this.owner] = await this.display.numbers(this.display.root, '_NET_ACTIVE_WINDOW');
     const wasEntered = this.isEntered;
     this.active = active;
@@ -46,7 +50,7 @@ export class HeldDialogs {
     return this.active === this.owner;
   }
 
-  /** The person is back. */
+  /** Shows the dialogs that were held back, since the person is in the site again. */
   release(): void {
     const { client } = this.display;
     for (const dialog of this.waiting) {
@@ -56,7 +60,7 @@ export class HeldDialogs {
     this.waiting.clear();
   }
 
-  /** The site has gone, and nobody will answer. */
+  /** Closes the dialogs that were held back: the site is gone, and nobody would answer them. */
   end(): void {
     this.hasEnded = true;
     for (const dialog of this.waiting) void this.close(dialog);
@@ -68,14 +72,14 @@ export class HeldDialogs {
     this.display.client.SendClientMessage(dialog, dialog, protocols, 32, [close], 0);
   }
 
-  /** It says whose dialog it is some milliseconds before it appears. */
+  /** Watches a new window until it names its owner, which happens some milliseconds before it appears. */
   private watch(window: number): void {
-    // By the time that it says so, it may have the keys itself.
+    // This is read now, because the dialog may have the keys itself by the time it names its owner.
     const { isEntered } = this;
     const stop = this.display.watch(window, PropertyChange | StructureNotify, ({ name, atom }) => {
       if (name === 'PropertyNotify' && atom === OWNER) void this.look(window, isEntered);
       if (name === 'MapNotify' && this.waiting.has(window)) this.display.unmap(window);
-      // Whoever has answered it goes on in the site.
+      // After the person has answered the dialog, they go on in the site.
       const isAnswered = name === 'UnmapNotify' && this.own.has(window) && !this.waiting.has(window);
       if (isAnswered && this.active === window && this.isSeen()) this.takeKeysBack();
       if (name !== 'DestroyNotify') return;
@@ -83,7 +87,7 @@ export class HeldDialogs {
       this.own.delete(window);
       this.waiting.delete(window);
     });
-    // It may have said so before we listened.
+    // The window may have named its owner before it was watched.
     void this.look(window, isEntered);
   }
 
@@ -94,9 +98,9 @@ export class HeldDialogs {
     const isCalledFor = (wasEntered || this.isEntered) && this.isSeen();
     if (isCalledFor || this.waiting.has(window)) return;
     this.waiting.add(window);
-    // No window manager hears of it, who would give it the keys.
+    // With this attribute, the window manager doesn't notice the dialog, and can't give it the keys.
     this.display.client.ChangeWindowAttributes(window, { overrideRedirect: 1 });
-    // It may have been faster.
+    // The dialog may have appeared already, so it is hidden, too.
     this.display.unmap(window);
     if (this.hasEnded) await this.close(window);
   }

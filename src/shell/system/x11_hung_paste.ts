@@ -2,27 +2,34 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { XEvent } from 'x11';
 import type { XDisplay } from './x11_display';
 
-/** In milliseconds. A program that has copied hands its text over at once, or has hung. */
+/**
+ * In milliseconds. A program hands over what it has copied at once. If it takes longer than this, it has
+ * hung.
+ */
 const ANSWER_MS = 2000;
-/** The browser asks for one form after the other, each of them as long as it takes. */
+/**
+ * In milliseconds. The refusals are repeated for this long, since the browser asks for one format after the
+ * other.
+ */
 const REFUSE_MS = 1000;
 const REFUSE_EVERY_MS = 10;
 
 const SELECTIONS = ['CLIPBOARD', 'PRIMARY'];
-/** What the browser asks for. */
+/** The formats that the browser asks for. */
 const FORMS = [
   ...['TARGETS', 'UTF8_STRING', 'STRING', 'TEXT', 'text/plain', 'text/plain;charset=utf-8'],
   ...['text/html', 'text/uri-list', 'image/png', 'text/rtf', 'image/svg+xml', 'chromium/x-web-custom-data'],
 ];
-/** The name of the window that it asks with. */
+/** The name of the window by which the browser asks. */
 const ASKER = 'Chromium clipboard';
 
 const NOW = 0;
 const REFUSED = 0;
 
 /**
- * The browser waits for ever for what another program has copied, and its page stands still meanwhile. When that
- * program answers nobody, the browser is refused in its place.
+ * Ends a paste that waits for a program that has hung. The browser would wait for the copied content forever,
+ * and its page would stand still. If the program doesn't answer, this class sends the browser a refusal in
+ * its place.
  */
 export class HungPaste {
   private readonly asker: number;
@@ -30,14 +37,14 @@ export class HungPaste {
 
   constructor(
     private readonly display: XDisplay,
-    /** One of the browser's. */
+    /** Any window of the browser. */
     private readonly window: number,
   ) {
     this.asker = display.client.AllocID();
     display.client.CreateWindow(this.asker, display.root, 0, 0, 1, 1);
   }
 
-  /** The browser is about to ask. */
+  /** To be called right before the browser asks for the clipboard. */
   async watch(): Promise<void> {
     if (this.isWatching) return;
     this.isWatching = true;

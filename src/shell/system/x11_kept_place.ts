@@ -2,16 +2,19 @@ import type { XEvent } from 'x11';
 import { FROM_PERSON, REMOVE, type XDisplay, type XPlace } from './x11_display';
 
 const PUT_BACK_EVERY_MS = 200;
-/** Whoever leaves its place so often without a pause doesn't do so by mistake. */
+/** If a site moves its window away this many times without a longer pause, it does so on purpose. */
 const MOST_ESCAPES = 5;
 const PAUSE_MS = 5000;
-/** The states in which a window manager lets nobody place a window. */
+/** In these states of a window, its manager doesn't let anybody move it. */
 const FILLING = ['FULLSCREEN', 'MAXIMIZED_VERT', 'MAXIMIZED_HORZ'];
 
-/** Keeps a window where it belongs. The site in it can move it and size it as it likes, over the whole screen too. */
+/**
+ * Keeps a view's window in its place. The site in it could otherwise move and resize it as it likes, even
+ * over the whole screen.
+ */
 export class KeptPlace {
   private wanted: XPlace | undefined;
-  /** It has been where it belongs since it was last put there; a window manager need not grant that. */
+  /** The window has reached its place since it was last put there. Not every window manager grants that. */
   private hasArrived = false;
   private timer: NodeJS.Timeout | undefined;
   private escapes = 0;
@@ -29,10 +32,10 @@ export class KeptPlace {
     this.display.client.ConfigureWindow(this.window, place);
   }
 
-  /** The window has another place or size. */
+  /** To be called when the window has another place or size. */
   check(event: XEvent): void {
     const { wanted } = this;
-    // One that has changed its size, too, may be told its place within a frame.
+    // After a change of the size, the place in the event may be relative to a frame, and is then 0, 0.
     if (isAt(wanted, event) || (wanted && isAt({ ...wanted, x: 0, y: 0 }, event))) this.hasArrived = true;
     else this.timer ??= setTimeout(() => void this.putBack(), PUT_BACK_EVERY_MS).unref();
   }

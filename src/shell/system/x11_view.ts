@@ -8,10 +8,10 @@ import { KeptPlace } from './x11_kept_place';
 
 const { PropertyChange, StructureNotify, SubstructureNotify } = x11.eventMask;
 
-/** Left of every screen, where the browser can show a window that isn't wanted yet. */
+/** A position left of every screen. The browser shows its new windows there until they are wanted. */
 const OUT_OF_SIGHT = -30_000;
 
-/** How long a busy window manager is given each time, before it is asked again to show a window. */
+/** The pauses in milliseconds before a busy window manager is asked again to show a window. */
 const SHOWN_AFTER_MS = [200, 500, 1000, 2000];
 
 export interface Corner {
@@ -19,9 +19,12 @@ export interface Corner {
   y: number;
 }
 
-/** A further window of the browser's, kept over a part of its first one as if that were drawing it. */
+/**
+ * A view under X11: another window of the browser, kept over a part of the program's window as if it belonged
+ * to its page.
+ */
 export class X11View implements SystemView {
-  /** Its owner wants it to be seen. */
+  /** The program wants the view to be visible. */
   private isShown = false;
   private isParentShown = true;
   private hadFocus = false;
@@ -33,7 +36,7 @@ export class X11View implements SystemView {
     private readonly id: number,
     private bounds: ViewBounds,
     private scale: number,
-    /** Of the window under it, on the screen. */
+    /** The position of the program's window on the screen. */
     private corner: Corner,
     onRestless: () => void,
   ) {
@@ -47,26 +50,27 @@ export class X11View implements SystemView {
   }
 
   /**
-   * Waits for the window, and changes it between its making and its first picture: there are some
-   * 40 ms, and a window that is caught later shows its frame for a moment.
+   * Waits for the window, and changes it before it is first drawn. There are some 40 ms for that; if it takes
+   * longer, the window's frame is visible for a moment.
    */
   static async take(
     display: XDisplay,
     { window, bounds, scale, signal, onRestless }: WantedView,
     parent: { id: number; readCorner(): Promise<Corner>; latest: readonly number[] },
-    /** Whoever has closed it. */
+    /** Called when the window has closed, for whatever reason. */
     onGone: (view: X11View) => void,
   ): Promise<X11View> {
     const title = 'title' in window ? window.title : undefined;
     const isIt = title === undefined ? isFurther(display) : isCalled(display, title);
     const id = await findWindow(display, isIt, parent.latest, signal);
-    // The browser shows a new window by itself. No window manager hears of it, who would give it the keys.
+    // The browser shows a new window by itself. With this attribute, the window manager doesn't notice it,
+    // and can't give it the keys.
     display.client.ChangeWindowAttributes(id, { overrideRedirect: 1 });
     const view = new X11View(display, id, bounds, scale, { x: 0, y: 0 }, onRestless);
     const hints = await display.atom('_MOTIF_WM_HINTS');
     const stop = display.watch(id, PropertyChange | StructureNotify, (event) => {
       const { name, atom } = event;
-      // The browser writes them when it likes.
+      // The browser may write the frame's properties again at any time.
       if (name === 'PropertyNotify' && atom === hints) void takeFrameAway(display, id);
       if (name === 'MapNotify' && !view.isWanted) void view.disappear();
       if (name === 'ConfigureNotify') view.kept.check(event);
@@ -76,7 +80,7 @@ export class X11View implements SystemView {
       view.dialogs.stop();
       onGone(view);
     });
-    // One that a site has opened may have been shown before we knew of it.
+    // If a site has opened the window, it may have appeared before the program knew of it.
     void view.disappear();
     const [corner] = await Promise.all([
       parent.readCorner(),
@@ -103,7 +107,7 @@ export class X11View implements SystemView {
     this.place();
   }
 
-  /** The window under it has moved. */
+  /** Moves the view together with the program's window. */
   follow(corner: Corner): void {
     this.corner = corner;
     this.place();
@@ -128,7 +132,7 @@ export class X11View implements SystemView {
     this.dialogs.end();
   }
 
-  /** The window under it goes out of sight and comes back, and takes the view along. */
+  /** Hides and shows the view together with the program's window. */
   followVisibility(isParentShown: boolean): void {
     if (isParentShown === this.isParentShown) return;
     this.isParentShown = isParentShown;
@@ -144,7 +148,7 @@ export class X11View implements SystemView {
   }
 
   private async appear(): Promise<void> {
-    // The manager has forgotten everything about a window that was hidden.
+    // The window manager forgets everything about a window while it is hidden.
     await this.leaveTaskbar();
     if (!this.isWanted) return;
     this.place();
@@ -152,13 +156,16 @@ export class X11View implements SystemView {
     this.display.client.MapWindow(this.id);
     this.place();
     this.dialogs.release();
-    // Whoever was typing in it when it went goes on there.
+    // If the person was typing in the view when it was hidden, they go on there.
     if (this.hadFocus) await this.display.tellManager(this.id, '_NET_ACTIVE_WINDOW', [FROM_PERSON, 0, 0]);
     this.hadFocus = false;
     await this.insist();
   }
 
-  /** A manager that is still letting go of a window that was hidden overlooks that it is wanted again. */
+  /**
+   * Shows the window again until it is visible. If a window manager is still busy with hiding it, it misses
+   * that the window is wanted again.
+   */
   private async insist(): Promise<void> {
     for (const pause of SHOWN_AFTER_MS) {
       await wait(pause, undefined, { ref: false });
@@ -185,7 +192,10 @@ export class X11View implements SystemView {
   }
 }
 
-/** Of several that wait for the browser's next window, each gets its own. */
+/**
+ * Windows that have become views. If several views wait for the browser's next window, each takes another
+ * one.
+ */
 const taken = new Set<number>();
 
 type IsWanted = (window: number) => Promise<boolean>;
@@ -195,7 +205,10 @@ const isCalled =
   async (window) =>
     (await display.property(window, 'WM_NAME'))?.data.includes(title) ?? false;
 
-/** Neither a dialog nor a menu, nor one that lies over another already. */
+/**
+ * Recognises a further window of the browser: no dialog, no menu, and none that lies over another one
+ * already.
+ */
 function isFurther(display: XDisplay): IsWanted {
   return async (window) => {
     const [types, owner, normal] = await Promise.all([
@@ -207,11 +220,13 @@ function isFurther(display: XDisplay): IsWanted {
   };
 }
 
-/** Resolves as soon as such a window says how it wants to be framed. */
+/** Resolves to the wanted window as soon as that has said which frame it wants. */
 function findWindow(
   display: XDisplay,
   isIt: IsWanted,
-  /** The browser may be faster than whoever tells us to look. */
+  /**
+   * Windows that were created just before this call. The browser may be faster than the request for the view.
+   */
   latest: readonly number[],
   signal: AbortSignal,
 ): Promise<number> {

@@ -8,25 +8,28 @@ import { FROM_PERSON, REMOVE, type XDisplay, type XPlace } from './x11_display';
 import { HungPaste } from './x11_hung_paste';
 import { takeFrameAway, X11View } from './x11_view';
 
-/** Places, flags and codes in properties and messages, as their conventions fix them. */
+/** Positions, flags and codes in properties and messages, as the X11 conventions define them. */
 const SIZE_HINTS = 18;
 const MINIMUM_GIVEN = 16;
 const MINIMUM_AT = 5;
 const ICONIC = 3;
 const ADD = 1;
-/** How long a window manager gets for a new size, and how often we look. */
+/** How long a window manager may take to resize a window, and the time between two looks, in milliseconds. */
 const RESIZE_MS = 300;
 const STEP_MS = 10;
 
-/** A window that has been still for so long is where it is meant to be. */
+/** In milliseconds. When a window hasn't moved for this long, its place is reported. */
 const REST_MS = 500;
-/** Properties of the whole screen that change with it, the second one with its scale. */
+/** Properties of the screen that change with its size or, for the second one, with its scale. */
 const SCREEN_PROPERTIES = ['_NET_WORKAREA', 'RESOURCE_MANAGER'];
 
-/** Less of a window than its title bar is no window. */
+/**
+ * If less than this height of a window would be visible, nobody could use it. It is about that of a title
+ * bar.
+ */
 const MIN_SEEN_HEIGHT = 40;
 
-/** Menus and notes of other programs are among them. */
+/** How many of the newest windows are remembered. Menus and messages of other programs are among them. */
 const KEPT_WINDOWS = 20;
 
 interface Size {
@@ -37,20 +40,20 @@ interface Size {
 /** The browser's window under an X11 window manager. */
 export class X11Window extends EventEmitter<SystemWindowEvents> implements SystemWindow {
   private state: WindowState = { minimized: false, maximized: false };
-  /** Where the window stood when it was hidden, or taken by its title bar or edge. */
+  /** The window's place when it was hidden, or when the person began to drag its title bar or an edge. */
   private place: XPlace | null = null;
   private latest: GripMove | undefined;
   private hidden = false;
   private least: Size = { width: 1, height: 1 };
   private scale: number | undefined;
-  /** Where it stands while it isn't maximised. */
+  /** The window's place while it isn't maximised. */
   private usual: XPlace | undefined;
   private resting: NodeJS.Timeout | undefined;
   private icon: number[] | undefined;
   private readonly views = new Set<X11View>();
   private readonly paste: HungPaste;
   private isFollowed = false;
-  /** The windows that were made last, by whomever, since there are views. */
+  /** The newest windows of all programs. They are noted once there has been a view. */
   private newWindows: readonly number[] = [];
 
   private constructor(
@@ -62,7 +65,7 @@ export class X11Window extends EventEmitter<SystemWindowEvents> implements Syste
     this.paste = new HungPaste(display, id);
   }
 
-  /** Waits for the first window of a process. */
+  /** Waits for the first window of a process, and takes control of it. */
   static async find(
     display: XDisplay,
     pid: number,
@@ -106,7 +109,7 @@ export class X11Window extends EventEmitter<SystemWindowEvents> implements Syste
     void this.display.tellManager(this.id, 'WM_CHANGE_STATE', [ICONIC]);
   }
 
-  /** Mapping a minimised window is how its manager is asked to bring it back. */
+  /** Brings back a minimised window. Window managers expect that as a request to map it. */
   restore(): void {
     this.display.client.MapWindow(this.id);
   }
@@ -122,7 +125,7 @@ export class X11Window extends EventEmitter<SystemWindowEvents> implements Syste
   async hide(): Promise<void> {
     const { hidden } = this;
     this.hidden = true;
-    // One that is hidden already has lost its place on the screen.
+    // If the window is hidden already, its place on the screen is no longer known.
     if (!hidden) this.place = await this.display.place(this.id);
     this.showViews();
     this.display.unmap(this.id);
@@ -131,11 +134,11 @@ export class X11Window extends EventEmitter<SystemWindowEvents> implements Syste
   async show(): Promise<void> {
     this.hidden = false;
     const { state, place } = this;
-    // The manager has forgotten everything about a window that was hidden.
+    // The window manager forgets everything about a window while it is hidden.
     if (state.maximized) await this.writeMaximized();
     this.display.client.MapWindow(this.id);
     if (place && !state.maximized) this.display.client.ConfigureWindow(this.id, place);
-    // However it was hidden, this brings it to the screen.
+    // A window that was minimised and then hidden isn't minimised any more.
     this.state = { ...state, minimized: false };
     this.showViews();
   }
@@ -176,7 +179,8 @@ export class X11Window extends EventEmitter<SystemWindowEvents> implements Syste
   async takeView(wanted: WantedView): Promise<X11View> {
     const readCorner = async () => (await this.display.place(this.id)) ?? { x: 0, y: 0 };
     const parent = { id: this.id, readCorner, latest: this.newWindows };
-    // Waits from now on: the browser may be faster than any question that we asked first.
+    // The wait starts at once, without asking the window for anything first: the browser may open the new
+    // window sooner than that.
     const scale = this.scale ?? wanted.scale;
     const view = await X11View.take(this.display, { ...wanted, scale }, parent, (gone) =>
       this.views.delete(gone),
@@ -184,18 +188,18 @@ export class X11Window extends EventEmitter<SystemWindowEvents> implements Syste
     if (!this.isFollowed) this.followMoves();
     this.isFollowed = true;
     this.views.add(view);
-    // It has taken a while to open.
+    // While the view was being opened, the window may have been hidden.
     this.showViews();
     return view;
   }
 
-  /** The views go and come with the window: one that is shown or opened meanwhile would stand there alone. */
+  /** Shows or hides the views together with the window. Otherwise a view would stay on the screen alone. */
   private showViews(): void {
     const isSeen = !this.hidden && !this.state.minimized;
     for (const view of this.views) view.followVisibility(isSeen);
   }
 
-  /** Whoever moves the window, the views stay where they are in it. */
+  /** Keeps the views in their place in the window, whoever moves it. */
   private followMoves(): void {
     this.display.watch(this.id, x11.eventMask.StructureNotify, async ({ name }) => {
       if (name !== 'ConfigureNotify') return;
@@ -207,7 +211,10 @@ export class X11Window extends EventEmitter<SystemWindowEvents> implements Syste
     });
   }
 
-  /** The window manager has put a new window somewhere, in a size that the screen may have no room for. */
+  /**
+   * Moves a new window to the place that it had in the last run. Without one, it stays where the window
+   * manager has put it, but gets a size that fits the screen.
+   */
   private async returnTo(place: WindowPlace | undefined): Promise<void> {
     const free = await this.freeArea();
     if (place && isOn(free, place)) {
@@ -228,7 +235,7 @@ export class X11Window extends EventEmitter<SystemWindowEvents> implements Syste
     this.display.client.ConfigureWindow(this.id, inside);
   }
 
-  /** Of all screens together, without panels where the manager tells of them. */
+  /** The area of all screens together, without panels if the window manager reports them. */
   private async freeArea(): Promise<Area> {
     const [x, y, width, height] = await this.display.numbers(this.display.root, '_NET_WORKAREA');
     if (x !== undefined && y !== undefined && width && height) return { x, y, width, height };
@@ -247,14 +254,14 @@ export class X11Window extends EventEmitter<SystemWindowEvents> implements Syste
     if (this.usual) this.emit('place', { ...this.usual, isMaximized: maximized });
   }
 
-  /** Leaves the maximised state with the title bar still under the pointer. */
+  /** Restores a maximised window that is being dragged, with its title bar still under the pointer. */
   private async pullOut(across: number): Promise<XPlace | null> {
     const full = await this.display.place(this.id);
     const restored = new Promise((done) => this.once('state', done));
     this.unmaximize();
     await restored;
     let place = await this.display.place(this.id);
-    // The manager may tell of the new state before it gives the window its size.
+    // The window manager may report the new state before the window has its new size.
     for (let waited = 0; waited < RESIZE_MS && place?.width === full?.width; waited += STEP_MS) {
       await wait(STEP_MS);
       place = await this.display.place(this.id);
@@ -262,7 +269,10 @@ export class X11Window extends EventEmitter<SystemWindowEvents> implements Syste
     return full && place && { ...place, x: full.x + across * (full.width - place.width), y: full.y };
   }
 
-  /** The browser writes the same properties when it likes; ours must stand again afterwards. */
+  /**
+   * Writes the program's own values again after the browser has changed a property, which it can do at any
+   * time.
+   */
   private async onProperty({ atom }: XEvent): Promise<void> {
     if (atom === undefined) return;
     const name = await this.display.atomName(atom);
@@ -294,7 +304,8 @@ export class X11Window extends EventEmitter<SystemWindowEvents> implements Syste
   }
 
   private async readState(): Promise<void> {
-    // The manager takes the state from a hidden window; it comes back as it was.
+    // While a window is hidden, its manager removes these states. They count again when the window comes
+    // back.
     if (this.hidden) return;
     const [present, hidden, vertical] = await Promise.all([
       this.display.numbers(this.id, '_NET_WM_STATE'),
@@ -323,7 +334,7 @@ export class X11Window extends EventEmitter<SystemWindowEvents> implements Syste
   }
 }
 
-/** Resolves once the process has a window that the manager knows. */
+/** Resolves when the process has a window that the window manager knows. */
 async function findWindow(display: XDisplay, pid: number): Promise<number> {
   for (;;) {
     const change = new Promise<void>((changed) => {
@@ -355,7 +366,7 @@ function moved(from: XPlace, { grip, x: dx, y: dy }: GripMove, least: Size): XPl
   };
 }
 
-/** Enough of it that a person could take it by its title bar. */
+/** Whether enough of the window is on the screen for a person to drag it by its title bar. */
 function isOn(free: Area, { x, y, width }: Area): boolean {
   const seen = Math.min(x + width, free.x + free.width) - Math.max(x, free.x);
   return seen >= width / 2 && y >= free.y - 1 && y < free.y + free.height - MIN_SEEN_HEIGHT;

@@ -6,7 +6,10 @@ import type { FileFilter, OpenDialog, SaveDialog } from '../../types';
 import { type RunTool, ToolError } from '../tools';
 import type { Dialogs, Message } from './types';
 
-/** How one dialog program is asked. Each prints what was chosen, a line each, and fails for a no. */
+/**
+ * The arguments for a dialog program. Each of these programs prints one chosen path per line, and fails when
+ * the person cancels.
+ */
 interface DialogTool {
   command: string;
   tell(message: Message): string[];
@@ -49,7 +52,7 @@ const zenity: DialogTool = {
   ],
 };
 
-/** Speaks nearly as zenity does, and needs far less installed. */
+/** yad takes nearly the same options as zenity, and needs far fewer packages. */
 const yad: DialogTool = {
   command: 'yad',
   tell: ({ title, text, button }) => [
@@ -79,8 +82,8 @@ const kdialog: DialogTool = {
 };
 
 /**
- * The dialogs of Linux desktops. Files are chosen through the desktop's own service where there is
- * one; otherwise, and for all else, the first installed dialog program serves.
+ * The dialogs on Linux. Files are chosen through the desktop's own service, if there is one. For everything
+ * else, and without that service, the first installed dialog program is used.
  */
 export class LinuxDialogs implements Dialogs {
   private readonly tools: DialogTool[];
@@ -109,7 +112,10 @@ export class LinuxDialogs implements Dialogs {
     return chosen ?? paths(await this.show((tool) => tool.save(dialog, path), signal));
   }
 
-  /** What the person chose; null when the dialog was closed without, or its program ended on the way. */
+  /**
+   * Shows a dialog and returns what the program prints; null when the person cancelled it, or the program was
+   * ended.
+   */
   private async show(choose: (tool: DialogTool) => string[], signal?: AbortSignal): Promise<string | null> {
     for (const tool of this.tools) {
       try {
@@ -122,7 +128,7 @@ export class LinuxDialogs implements Dialogs {
   }
 }
 
-/** A name may hold line feeds, but every path begins with a slash. */
+/** Splits the output into paths. A name can contain line breaks, but every path begins with a slash. */
 function paths(output: string | null): string[] {
   return (output ?? '')
     .replace(/\n$/, '')

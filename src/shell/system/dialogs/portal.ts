@@ -10,7 +10,7 @@ const PORTAL = 'org.freedesktop.portal.Desktop';
 const PATTERN = 0;
 const CHOSEN = 0;
 
-/** The desktop's own file dialogs, or null where it offers none. */
+/** Lets the person choose files in the desktop's own dialog; null where the desktop has none. */
 export function openThroughPortal(
   dialog: OpenDialog,
   parent: string,
@@ -83,17 +83,20 @@ async function choose(
       signature: 'ssa{sv}',
       body: [parent, title, { ...options, handle_token: new dbus.Variant('s', answer.token) }],
     });
-    // The portal takes the dialog of whoever leaves the bus away.
+    // When the connection to the bus is closed below, the desktop closes the dialog.
     return await Promise.race([answer.paths, abandoned]);
   } catch {
-    // This desktop has no portal, or one without file dialogs.
+    // This desktop has no such service, or one without file dialogs.
     return null;
   } finally {
     bus.disconnect();
   }
 }
 
-/** The answer comes as a signal of a request object, whose name has to be known before the request is made. */
+/**
+ * Listens for the answer before the dialog is requested. It comes as a signal of a request object, whose name
+ * follows from the token.
+ */
 async function listenForAnswer(bus: MessageBus): Promise<{ token: string; paths: Promise<string[]> }> {
   const token = `kv${randomUUID().replaceAll('-', '')}`;
   const sender = (bus as unknown as { name: string }).name.slice(1).replaceAll('.', '_');
@@ -110,7 +113,7 @@ async function listenForAnswer(bus: MessageBus): Promise<{ token: string; paths:
       settle(status === CHOSEN ? (uris?.value ?? []).map(pathOfAddress) : []);
     },
   );
-  // A portal that dies takes its dialog along; nobody has chosen anything then.
+  // If the service ends, its dialog disappears, and nothing was chosen.
   await onBusSignal(
     bus,
     { interface: 'org.freedesktop.DBus', member: 'NameOwnerChanged' },

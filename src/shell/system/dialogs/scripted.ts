@@ -9,8 +9,8 @@ type Request =
   ({ kind: 'tell' } & Message) | ({ kind: 'open' } & OpenDialog) | ({ kind: 'save' } & SaveDialog);
 
 /**
- * The dialogs of macOS and Windows, through the system's own script runner. A script gets its request
- * as data, never as part of its text, and prints its answer as JSON.
+ * The dialogs on macOS and Windows, shown by a script that the system runs. The script gets the request as
+ * data, never as a part of its own text, and prints the answer as JSON.
  */
 class ScriptedDialogs implements Dialogs {
   constructor(private readonly runScript: (request: string, signal?: AbortSignal) => Promise<string>) {}
@@ -27,7 +27,7 @@ class ScriptedDialogs implements Dialogs {
     return ((await this.show({ kind: 'save', ...dialog }, signal)) ?? []) as string[];
   }
 
-  /** Null when the dialog was closed without an answer, which macOS reports as a failure. */
+  /** Shows a dialog; null when the person cancelled it, which macOS reports as a failure. */
   private async show(request: Request, signal?: AbortSignal): Promise<unknown> {
     try {
       return JSON.parse((await this.runScript(JSON.stringify(request), signal)) || 'null');

@@ -6,12 +6,12 @@ export interface Message {
   button: string;
 }
 
-/** One way to put a dialog on the screen. Whoever closes it without an answer has chosen nothing. */
+/** A way to show dialogs. If the person closes a dialog without an answer, nothing was chosen. */
 export interface Dialogs {
   tell(message: Message): Promise<void>;
   /**
-   * `parent` is the window that the dialog stands before, as `SystemWindow` names it; the signal takes the
-   * dialog away.
+   * `parent` is the window in front of which the dialog is shown, as `SystemWindow.handle` names it. The
+   * signal closes the dialog.
    */
   open(dialog: OpenDialog, parent: string, signal?: AbortSignal): Promise<string[]>;
   save(dialog: SaveDialog, parent: string, signal?: AbortSignal): Promise<string[]>;
