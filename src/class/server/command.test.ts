@@ -85,7 +85,7 @@ describe('a command', () => {
     await login.run('touch ready');
     const last = await other.waitFor('a', 10_000, never);
     expect(last).toMatchObject({ exitCode: 3, isRunning: false });
-    // What a slow server had said by then is told once all the same.
+    // Output that came with the first result isn't repeated in the second.
     expect([first.stdout + last.stdout, first.stderr + last.stderr]).toEqual(['one\ntwo\n', 'wrong\n']);
 
     const sleep = longSleep();
@@ -134,7 +134,7 @@ describe('a command', () => {
     ],
     ['printf 12345; yes | head -c 3000000 >&2', {}, { stdout: '12345', stderr: 'y\ny\ny', truncated: true }],
     ['kill -TERM $$', {}, { exitCode: null, signal: 'TERM' }],
-    // A name of a file, as servers of other languages have them.
+    // The name of a file in another encoding, as older servers have them.
     ["printf '\udcfc' | od -An -tx1", {}, { stdout: ' fc\n' }],
     ['cat', {}, { stdout: '' }],
   ])('tells how it ended: %s', async (command, limits, result) => {

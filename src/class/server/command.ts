@@ -4,31 +4,33 @@ import { shortLine } from '../../common/short_line';
 import type { PlainTextCode, TextCode } from '../../rules/texts';
 import type { ServerClient } from './connection';
 
-/** How a command fails that the server hasn't brought to an end of its own. */
+/** Failures of commands that the server hasn't brought to an end of their own. */
 export const FAILURES = {
   /** Nothing has been done: this login may run no commands, or has as many as the server allows. */
   COMMAND_NOT_RUN: 'SSH_COMMAND_NOT_RUN',
-  /** It was killed, with everything that it had started, and so after the next two. */
+  /** The command was killed, with everything that it had started. So it was after the next two. */
   COMMAND_STOPPED: 'SSH_COMMAND_CANCELED',
   COMMAND_TIMEOUT: 'SSH_COMMAND_TIMEOUT',
   COMMAND_OUTPUT_LIMIT: 'SSH_COMMAND_OUTPUT_LIMIT',
-  /** Nobody has confirmed that it ended, or how: it may have done all of its work, and may still run. */
+  /**
+   * Nobody has confirmed that the command ended, or how: it may have done all of its work, and may still run.
+   */
   COMMAND_UNKNOWN: 'SSH_COMMAND_UNKNOWN',
 } as const satisfies Record<string, TextCode>;
 
 export type CommandErrorCode = keyof typeof FAILURES;
 
-/** A command of which nobody has heard the end. */
+/** A command whose end nobody has heard of. */
 export interface LeftCommand {
-  /** By which the server is asked whether it still works. */
+  /** Names the shell that runs the command, to ask the server whether it still works. */
   shell: string;
   asRoot: boolean;
-  /** False for one that would leave damage in its middle. */
+  /** False for a command that would leave damage if it were ended in the middle. */
   mayEnd: boolean;
 }
 
 export class CommandError extends CodedError<CommandErrorCode> {
-  /** What may still be at work, where the server has told it. */
+  /** The command that may still be at work, where the server has told it. */
   left?: LeftCommand;
 
   constructor(code: CommandErrorCode, message = say(FAILURES[code])) {
@@ -37,19 +39,25 @@ export class CommandError extends CodedError<CommandErrorCode> {
   }
 }
 
-/** A command that was killed gets so long to end, and one that is never killed, too. */
+/**
+ * A command that was killed gets so long to end. The wait for a command that is never killed ends after the
+ * same time.
+ */
 export const KILL_LIMIT_MS = 1500;
 
-/** This login may run no commands, or not now. Nothing has been done. */
+/**
+ * Tells whether a command wasn't run, because this login may run none, or not now. Nothing has been done
+ * then.
+ */
 export const isNotRun = (error: unknown): boolean =>
   error instanceof CommandError && error.code === 'COMMAND_NOT_RUN';
 
 export interface CommandOptions {
-  /** What the command reads; without it, nothing. */
+  /** The text that the command reads as its input; empty without it. */
   input?: string;
-  /** From the request to the end. Without it a command takes as long as it takes. */
+  /** The time from the request to the end. Without it a command takes as long as it takes. */
   timeoutMs?: number;
-  /** For each of the two outputs. */
+  /** The limit for each of the two outputs. */
   maxOutputChars?: number;
   /** A command that prints more is killed, in place of having its outputs cut. */
   endsAtOutputLimit?: boolean;
@@ -58,9 +66,12 @@ export interface CommandOptions {
    * end the wait for it, and then nobody knows how it ends.
    */
   runsToEnd?: boolean;
-  /** Of an output that is too long, keeps the beginning and the end, and says how many lines are missing between them. */
+  /**
+   * Keeps the beginning and the end of an output that is too long, and says how many lines are missing
+   * between them.
+   */
   keepsEnds?: boolean;
-  /** By `sudo`, which fails where it would have to ask for a password. */
+  /** Runs the command with `sudo`, which fails where it would have to ask for a password. */
   asRoot?: boolean;
 }
 
@@ -72,7 +83,7 @@ export interface CommandLimits extends CommandOptions {
 export interface CommandResult {
   stdout: string;
   stderr: string;
-  /** Null after a signal. */
+  /** Null when a signal ended the command. */
   exitCode: number | null;
   /** The signal that ended the command, as the server names it ("TERM"), or the empty text. */
   signal: string;
@@ -81,17 +92,17 @@ export interface CommandResult {
   durationMs: number;
 }
 
-/** What a command has printed since it was asked last, and whether it still runs. */
+/** What a command has printed since the last result, and whether it still runs. */
 export interface CommandNews extends CommandResult {
   isRunning: boolean;
-  /** Of one that runs: what is left should the connection be lost. */
+  /** Set while the command runs, so that it can be found again should the connection be lost. */
   left?: LeftCommand;
 }
 
 /**
- * Runs a command on a server; gives or throws only once it has ended. What it has left in the background goes on, but is
- * killed with it. `sh` reads it, whatever the login's own shell is; a path or another text becomes a part of it by
- * `shellWord`.
+ * Runs a command on a server, and gives its result or fails only once it has ended. Processes that the
+ * command has left in the background go on after its end, but are killed with it. The command is read by
+ * `sh`, whatever the login's own shell is. A path or another text goes into it through `shellWord`.
  */
 export async function runCommand(
   client: ServerClient,
@@ -107,8 +118,8 @@ export async function runCommand(
 }
 
 /**
- * The same for a command that may take long: after the time limit it goes on, also when the connection is lost, and
- * `waitForCommand` waits for more. Only the signal kills it, while somebody waits.
+ * Like `runCommand`, for a command that may take long: after the time limit it goes on, also when the
+ * connection is lost, and `waitForCommand` waits for more. Only the signal kills it, while somebody waits.
  */
 export async function beginCommand(
   client: ServerClient,
@@ -141,9 +152,9 @@ function toCommandError(error: unknown): CommandError {
 }
 
 /**
- * Runs a script that would leave damage in the middle, such as one that writes into a file that stands: once begun it
- * comes to its end, whatever becomes of the connection, and a stop soon ends the wait for it. Gives the exit code; what
- * the script prints goes nowhere.
+ * Runs a script that would leave damage in the middle, such as one that writes into an existing file: once
+ * begun it comes to its end, whatever becomes of the connection, and a stop soon ends the wait for it. Gives
+ * the exit code; what the script prints goes nowhere.
  */
 export async function runToEnd(client: ServerClient, script: string, signal?: AbortSignal): Promise<number> {
   if (signal?.aborted) throw new CommandError('COMMAND_STOPPED');
@@ -159,10 +170,10 @@ export async function runToEnd(client: ServerClient, script: string, signal?: Ab
   return Promise.race([running, givenUp]).finally(() => waiting.abort());
 }
 
-/** The command ran, and said no. */
+/** The command ran, and ended with an error. */
 export class CommandFailure extends Refusal {}
 
-/** How the programs of a server end their complaints. */
+/** How the error messages of a server's programs end, and what that means. */
 const COMPLAINTS: [ending: RegExp, text: PlainTextCode, isOfDisk?: 'of the whole disk'][] = [
   [/Permission denied|Operation not permitted/, 'NO_PERMISSION'],
   [/No space left on device|Disk quota exceeded/, 'DISK_FULL', 'of the whole disk'],
@@ -170,10 +181,13 @@ const COMPLAINTS: [ending: RegExp, text: PlainTextCode, isOfDisk?: 'of the whole
   [/No such file or directory/, 'NO_SUCH_FILE'],
 ];
 
-/** There may be one for each file of a folder. */
+/** So many lines of an error message are shown: there may be one for each file of a folder. */
 const TOLD_COMPLAINTS = 3;
 
-/** The complaint itself stays beside what it means where it names the file that is to blame. */
+/**
+ * Says in plain words what an error message means. Where the message names the file that is to blame, it is
+ * shown as well.
+ */
 function explained(complaints: string): string {
   const [, text, isOfDisk] = COMPLAINTS.find(([ending]) => ending.test(complaints)) ?? [];
   if (text && isOfDisk) return say(text);
@@ -182,7 +196,7 @@ function explained(complaints: string): string {
   return text ? say('REASON_ABOUT', { reason: say(text), subject }) : subject;
 }
 
-/** For a command that does one thing: gives what it printed, and fails with what it complains about. */
+/** Gives what a command printed, or fails with its error message. For a command that does one thing. */
 export function outputOf({ stdout, stderr, exitCode }: CommandResult): string {
   if (exitCode !== 0) throw new CommandFailure(explained(stderr) || `Command exited with code ${exitCode}`);
   return stdout.trim();

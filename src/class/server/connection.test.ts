@@ -71,7 +71,7 @@ test('a server that nobody knows is asked about before it gets a secret', async 
 
 test.runIf(canMount())('of a disk that tells no size, nobody knows that it is full', async () => {
   const [small, disk] = [smallDisk(), diskOfNoSize()];
-  // One from before doesn't see them.
+  // A server that was started before the disks were mounted doesn't see them.
   const later = await startSshServer();
   try {
     const session = await openFileSession(later);
@@ -91,7 +91,7 @@ test('a local file that opens after its session has ended can be closed', async 
   execFileSync('mkfifo', [pipe]);
   const opening = client?.call('openLocalFile', [pipe, 'r']);
   session.disconnect();
-  // What comes after it is done after it.
+  // The thread works in order: once it has opened another session, it has ended this one.
   await openFileSession(server).then((next) => next.disconnect());
   writeFileSync(pipe, '');
   await client?.call('closeLocalFile', [(await opening)?.id ?? 0]);

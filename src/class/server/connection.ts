@@ -12,7 +12,7 @@ import { received } from './messages';
 import { PortStream } from './port_stream';
 import type { ThreadClientStart } from './thread/thread_client';
 
-/** The system's list of addresses takes a moment. */
+/** The system's list of addresses is read no more often than this, since that takes a moment. */
 const LOOK_EVERY_MS = 1000;
 
 /** A connection for remote files and for commands, whose work is done in a thread of its own. */
@@ -41,24 +41,24 @@ export class WorkConnection extends Connection<ServerClient> {
 
 export type OnLasting = (command: LeftCommand, isOver: boolean) => void;
 
-/** What speaks with the server, as the thread's `ThreadClient` describes it. */
+/** The program's side of a connection that lives in the thread, where `ThreadClient` is its counterpart. */
 export class ServerClient {
   private readonly thread = fileThread();
   private readonly id: number;
   private onFilesClosed = () => {};
-  /** Hears of each command that goes on should this program end, when it begins and when it is over. */
+  /** Called for each command that goes on should this program end, when it begins and when it is over. */
   onLasting: OnLasting = () => {};
-  /** Hears when the line carries nothing any more, and when it does so again. */
+  /** Called when the line carries nothing any more, and when it does so again. */
   onSilence = (_isSilent: boolean) => {};
   private isSilent = false;
-  /** This machine's own end of the line, where it is known. */
+  /** This machine's own address on the line, where it is known. */
   private address: string | undefined;
-  /** This machine has left the network in which the line begins. */
+  /** This machine has left the network in which the line began. */
   hasMoved = false;
   private lookedAt = 0;
-  /** Grows while the server answers, whatever it was asked. */
+  /** Counts the server's answers, whatever it was asked. */
   answers = 0;
-  /** The shortest time in which the server has answered something small: how far away it is. */
+  /** The shortest time in which the server has answered a small request: how far away it is. */
   wayMs = Number.POSITIVE_INFINITY;
 
   constructor(start: ThreadClientStart, events: ClientEvents) {
@@ -84,7 +84,9 @@ export class ServerClient {
     });
   }
 
-  /** The line carries nothing, or can't any more: it begins at an address that this machine had in another network. */
+  /**
+   * The line carries nothing, or can't any more, because this machine has left the network in which it began.
+   */
   get isLost(): boolean {
     const now = performance.now();
     if (this.address && now > this.lookedAt + LOOK_EVERY_MS) {
@@ -105,7 +107,7 @@ export class ServerClient {
     const measure = () => {
       this.wayMs = Math.min(this.wayMs, performance.now() - start);
     };
-    // Some are refused here, which takes no time at all.
+    // Failures don't count: some requests are refused on this machine, which takes no time at all.
     asked.then(measure, () => {});
   }
 
@@ -123,19 +125,21 @@ export class ServerClient {
     this.tell('destroy', []);
   }
 
-  /** A connection that has gone needs no answer. */
+  /** Calls a method without waiting for its answer: a connection that has gone gives none. */
   private tell<M extends Method>(method: M, args: Arguments<M>): void {
     this.call(method, args).catch(() => {});
   }
 }
 
 function hasAddress(address: string): boolean {
-  // A number at the end names the interface.
+  // The part behind "%" names the interface.
   const [own] = address.replace(/^::ffff:(?=\d+\.)/, '').split('%');
   return Object.values(networkInterfaces()).some((all) => all?.some((one) => one.address === own));
 }
 
-/** The way through a proxy or a jump host stays in this thread. */
+/**
+ * The stream through a proxy or a jump host stays in this thread. The port passes its bytes to the other one.
+ */
 function passOn(transport: Duplex): MessagePort {
   const { port1, port2 } = new MessageChannel();
   const passage = new PortStream(port1);

@@ -12,7 +12,7 @@ import {
 import type { ThreadClient, ThreadClientStart } from './thread/thread_client';
 
 export interface CallLimits {
-  /** Asks the call to stop; it still answers. */
+  /** Asks the call to stop. The call still gives an answer. */
   signal?: AbortSignal;
 }
 
@@ -32,7 +32,7 @@ class FileThread {
   private readonly calls = new Map<number, OpenCall>();
   private readonly clients = new Map<number, (event: ThreadClientEvent) => void>();
   private lastId = 0;
-  /** Why it has ended: only what no program survives ends it, such as a lack of memory. */
+  /** Why the thread has ended. Only what no program survives ends it, such as a lack of memory. */
   private end: Error | undefined;
 
   constructor(onEnd: () => void) {
@@ -50,7 +50,7 @@ class FileThread {
     });
   }
 
-  /** Gives the number under which the client is called. */
+  /** Starts a client in the thread, and gives the number under which it is called. */
   connect(start: ThreadClientStart, onEvent: (event: ThreadClientEvent) => void): number {
     this.lastId += 1;
     this.clients.set(this.lastId, onEvent);
@@ -76,7 +76,7 @@ class FileThread {
     }).finally(() => signal?.removeEventListener('abort', cancel)) as Promise<Result<M>>;
   }
 
-  /** Its events are no news any more. */
+  /** Passes on no more events of this client. */
   forget(client: number): void {
     this.clients.delete(client);
   }
@@ -98,7 +98,7 @@ class FileThread {
 
 let running: FileThread | undefined;
 
-/** Starts with the first connection, and stays. */
+/** Gives the thread, which starts with the first connection and stays. */
 export function fileThread(): FileThread {
   running ??= new FileThread(() => {
     running = undefined;

@@ -33,7 +33,7 @@ test('after a line has fallen silent, what reads is answered over the next one, 
   const changes = [files.rename(old, join(server.home, 'new')), session.run('cat old')];
   for (const change of changes) change.catch(note);
   await files.list(server.home);
-  // Nobody waits for them any longer than for what can be asked again.
+  // The rename and the command have failed by the time the list is answered over the next line.
   expect(told).toHaveLength(2);
   await expect(changes[0]).rejects.toMatchObject({ code: NO_ANSWER });
   expect(existsSync(old)).toBe(true);
@@ -65,7 +65,8 @@ test('a line that falls silent between the login and the files gives way to the 
   terminal.begin(options);
   await session.reachable;
   expect((await session.files?.find(server.home))?.isDirectory()).toBe(true);
-  // Its person can try again, long before a server that only takes its time would be given up.
+  // The terminal ends soon, so that its person can try again. A server that is only slow would be given more
+  // time.
   await until(() => expect(terminal.ended.aborted).toBe(true));
   session.disconnect();
   line.close();

@@ -15,18 +15,24 @@ import { ServerSession } from '../ssh/session';
 import { findSharedLogin } from '../ssh/shared_login';
 import { type ServerClient, WorkConnection } from './connection';
 
-/** Where a login takes longer, as on a server whose disk hangs, the page says that there is no answer. */
+/**
+ * Where the next login takes longer than this, as on a server whose disk hangs, the page says that there is
+ * no answer.
+ */
 const TOLD_SILENT_MS = 10_000;
-/** A line that has rested, as in a tunnel, goes on with what is being moved over it; for longer that isn't held up. */
+/**
+ * A replaced line that still moves files gets so long to come back, as in a tunnel. Then it is ended, so that
+ * the files go on over another one.
+ */
 const REVIVAL_MS = 20_000;
 
-/** Nobody answers any more what was asked over a line. */
+/** The line over which something was asked is lost, so that no answer will come. */
 export class LostLine extends Error {}
 
 /**
- * A session that outlives its line. Once that carries nothing any more, as after waking in another network, it logs in a
- * second time, unless that would ask the person something. All that is new then goes over the new line, and the old one
- * ends when nobody holds it.
+ * A session that outlives its line. Once the line carries nothing any more, as after waking in another
+ * network, the session logs in a second time, unless that would ask the person something. All new requests
+ * then go over the new line, and the old one ends when nobody holds it.
  */
 export abstract class LastingSession extends ServerSession<ServerClient> {
   private options: SshConnectOptions | undefined;
@@ -45,23 +51,23 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
   private attempt: AbortController | undefined;
   private isRefused = false;
   private isToldSilent = false;
-  /** What the session is for has been open, over whatever line. */
+  /** The files or readings that the session is for have been open, over whichever line. */
   protected isReached = false;
-  /** Aborted when nobody is to wait any longer for what was asked. */
+  /** Aborted when the requests that are under way are given up. */
   private patience = newPatience();
   private readonly holders = new Map<ServerClient, number>();
-  /** They were replaced, and somebody holds them. */
+  /** Lines that were replaced while somebody held them. */
   private readonly oldLines = new Set<Connection<ServerClient>>();
 
-  /** Opens on a line what the session is for. Fails where that can't be. */
+  /** Opens on a new line what the session is for. Fails where that isn't possible. */
   protected abstract enter(client: ServerClient): Promise<void>;
 
-  /** It is the session's from now on. */
+  /** Makes the session use this line from now on. */
   protected abstract goOver(client: ServerClient): void;
 
   constructor(id: string, channel: 'sftp' | 'monitoring') {
     super(id, channel, WorkConnection);
-    // Every command and transfer waits for the session's end.
+    // No limit for listeners, since every command and transfer waits for the session's end.
     setMaxListeners(0, this.ended);
     this.ended.addEventListener('abort', () => {
       if (!this.closing) void this.work.stop('lost');
@@ -77,7 +83,7 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
     super.begin(options);
   }
 
-  /** Belongs before something is asked: after a lost line it waits for the next one. */
+  /** Gives the line for a new request. After a lost line it waits for the next one. */
   async awake(): Promise<ServerClient> {
     if (this.client?.isLost) await this.findLine();
     const { client } = this;
@@ -86,20 +92,22 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
     return client;
   }
 
-  /** For what goes on by itself: waits for the next line as long as the session stands. */
+  /** Waits for the next line as long as the session stands. For work that goes on by itself. */
   async untilReached(): Promise<void> {
     while (this.client?.isLost && !this.ended.aborted) await this.nextLine.find().catch(() => {});
     this.ended.throwIfAborted();
   }
 
-  /** Fails with a `LostLine` as soon as it makes no sense any more to wait for what was asked. */
+  /**
+   * Waits for the answer to a request. Fails with a `LostLine` as soon as waiting makes no sense any more.
+   */
   async unlessLost<T>(client: ServerClient, asked: Promise<T>): Promise<T> {
     if (client === this.client) return untilAborted(this.patience.signal, asked);
     asked.catch(() => {});
     throw new LostLine();
   }
 
-  /** For work that stays on its line, however long that is silent. */
+  /** Keeps the present line for work that can't go on over another one, however long the line is silent. */
   holdLine(): { client: ServerClient; ended: AbortSignal; letGo: () => void } {
     const { client, lineEnded: ended, holders } = this;
     if (!client || !ended) throw new Refusal(say('NOT_CONNECTED'));
@@ -113,17 +121,20 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
     return { client, ended, letGo };
   }
 
-  /** For work that goes on without the page. Gives back the way to say that it is done. */
+  /** Registers work that goes on without the page. Gives back the function that says that it is done. */
   startWork(stop?: StopWork): () => void {
     return this.work.start(stop);
   }
 
-  /** The page that opened the session has gone: closes it, or lets its work come to an end first. */
+  /** The page that opened the session has gone: closes the session, or lets its work come to an end first. */
   abandon(): void {
     this.work.abandon();
   }
 
-  /** Ends the work first, and tells the page nothing. Closing several times is closing once. */
+  /**
+   * Ends the session's work and then the session, and tells the page nothing. Closing several times is
+   * closing once.
+   */
   close(why: SessionEnd): Promise<void> {
     this.closing ??= this.work.stop(why).then(() => this.disconnect());
     return this.closing;
@@ -160,7 +171,7 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
     super.cutConnection();
   }
 
-  /** A line may end while another one is being looked for. */
+  /** The line may end while another one is being looked for. The session is lost only if none is found. */
   protected override lose(error: ConnectionError | null): void {
     const { client, nextLine } = this;
     const loseIt = () => client === this.client && super.lose(error);
@@ -171,14 +182,17 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
   private async findLine(): Promise<void> {
     const { nextLine } = this;
     if (!nextLine.running) doubtLines();
-    // Whoever waits looks what has come of it.
+    // A failure isn't passed on: the callers look whether the session has a line.
     await nextLine.findSoon(this.isReached ? PATIENCE_MS : OPENING_LIMIT_MS).catch(() => {});
     if (!this.client?.isLost) return;
     this.answerNobody();
     this.tellSilence(true);
   }
 
-  /** A login that a person has answered for may be followed by one over their next terminal. */
+  /**
+   * Whether another login needs no person. Where a person has answered for the first one, it can go over the
+   * connection of their next terminal.
+   */
   private mayLogIn(): boolean {
     const { options, isRefused, needsPerson } = this;
     if (!options || isRefused) return false;
@@ -194,7 +208,7 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
     let limit: NodeJS.Timeout | undefined;
     try {
       const line = await logInBy(WorkConnection, await prepareAgain(options, signal), signal);
-      // It can fall silent, too. So does a server that only takes its time.
+      // The new line can fall silent, too. A server that only takes its time does the same, so it gets some.
       line.client.onSilence = (isSilent) => {
         clearTimeout(limit);
         if (isSilent) limit = setTimeout(() => attempt.abort(), PATIENCE_MS).unref();
@@ -212,7 +226,7 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
 
   private follow(line: Connection<ServerClient>): void {
     const old = this.replaceConnection(line);
-    // Before anything is asked over the new one.
+    // The requests over the old line are given up before anything is asked over the new one.
     this.answerNobody();
     this.watchLine(line.client);
     this.goOver(line.client);
@@ -230,14 +244,14 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
     line.destroy();
   }
 
-  /** What is asked from now on may be answered. */
+  /** Gives up the requests that are under way. Later ones aren't affected. */
   private answerNobody(): void {
     const { patience } = this;
     this.patience = newPatience();
     patience.abort(new LostLine());
   }
 
-  /** A server shuts out whoever tries a refused login again and again. */
+  /** A refused login isn't tried again: a server shuts out clients that repeat it. */
   private noteRefusal(failure: unknown): void {
     const cause = failure instanceof Error ? failure.cause : null;
     this.isRefused ||= isRefusedLogin((cause ?? null) as ConnectionError | null);
@@ -251,7 +265,7 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
   }
 }
 
-/** As many wait as there are requests under way. */
+/** No limit for listeners, since each request under way adds one. */
 function newPatience(): AbortController {
   const patience = new AbortController();
   setMaxListeners(0, patience.signal);

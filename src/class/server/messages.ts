@@ -1,4 +1,4 @@
-/** What the program and its thread for remote files say to each other. */
+/** The messages between the program and its thread for remote files. */
 import type { LoginQuestions } from '../../types/trust';
 import type { LeftCommand } from './command';
 import type { ThreadClient, ThreadClientStart } from './thread/thread_client';
@@ -6,7 +6,7 @@ import type { ThreadClient, ThreadClientStart } from './thread/thread_client';
 export type Request =
   | { client: number; start: ThreadClientStart }
   | { client: number; call: number; method: keyof ThreadClient; args: unknown[] }
-  /** Asks a running call to stop; it answers in any case. */
+  /** Asks a running call to stop. The call gives an answer in any case. */
   | { cancel: number };
 
 export type Reply =
@@ -17,14 +17,14 @@ export type Reply =
 export type ThreadClientEvent =
   /** `address` is this machine's own end of the line, where there is no proxy or jump host on the way. */
   | { ready: true; address: string | undefined }
-  /** The line carries nothing, though somebody waits for an answer, or does so again. */
+  /** True when the line carries nothing, though somebody waits for an answer; false when it does so again. */
   | { silent: boolean }
   | { ended: SentError | null }
-  /** Wants `answerHostKey`. */
+  /** The server's key, which the program accepts or refuses with `answerHostKey`. */
   | { hostKey: Uint8Array }
-  /** Wants `answerQuestions`. */
+  /** The server's questions at the login, which the program answers with `answerQuestions`. */
   | { questions: LoginQuestions }
-  /** The server answers what it is asked, whoever asked. */
+  /** The server has answered a request. */
   | { heard: true }
   | { filesClosed: true }
   /** A command that goes on should this program end has begun, or is over. */
@@ -35,12 +35,12 @@ export interface CallContext {
   signal: AbortSignal;
 }
 
-/** Errors lose everything but their message on the way. */
+/** An error as it goes between threads. Sent as it is, it would lose everything but its message. */
 export interface SentError {
   message: string;
   code: unknown;
   level: string | undefined;
-  /** Of a command that may go on. */
+  /** The command that may still run, when that is what the error is about. */
   left?: unknown;
 }
 
@@ -54,19 +54,19 @@ export function received({ message, code, level, left }: SentError): Error {
   return Object.assign(new Error(message), fields, left !== undefined && { left });
 }
 
-/** A view of a larger block would take the whole block with it. */
+/** Copies bytes that are a part of a larger block, which would otherwise be sent as a whole. */
 export function packed<T>(value: T): T | Uint8Array {
   const isPart = value instanceof Uint8Array && value.byteLength < value.buffer.byteLength;
   return isPart ? new Uint8Array(value) : value;
 }
 
-/** Of bytes, or a list of them, which are handed over in place of being copied. */
+/** The memory of bytes, or of a list of them. It is handed over in place of being copied. */
 export function memoryOf(value: unknown): ArrayBuffer[] {
   const parts = Array.isArray(value) ? value : [value];
   return parts.filter((part) => part instanceof Uint8Array).map(({ buffer }) => buffer as ArrayBuffer);
 }
 
-/** Bytes arrive as another kind than the libraries take. */
+/** Bytes arrive as a `Uint8Array`, and the libraries take a `Buffer`. */
 export function unpacked(value: unknown): unknown {
   return value instanceof Uint8Array ? Buffer.from(value.buffer, value.byteOffset, value.byteLength) : value;
 }

@@ -3,7 +3,9 @@ import type { RemoteFiles } from './remote_files';
 
 /** A server that somebody is logged in to. */
 export interface OpenServer {
-  /** Which machine this is, see `class/place`. The list of what lies beside files needs it. */
+  /**
+   * The machine that this is, see `class/place`. The program's notes on files that it leaves there name it.
+   */
   readonly place: string;
   /** Gives what a command prints, and fails with what it complains about. */
   run(command: string, limits?: CommandLimits): Promise<string>;

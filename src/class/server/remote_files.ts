@@ -11,7 +11,7 @@ import { type RemoteFacts, type RemoteFileEntry, RemoteStats } from './remote_st
 import { OPEN_MODE, STATUS_CODE } from './sftp_numbers';
 import type { PlainRequest } from './thread/thread_client';
 
-/** The server has refused a request, or didn't live to answer it. */
+/** The server has refused a request, or the connection ended before the answer. */
 class RemoteFileError extends Refusal {
   constructor(
     readonly reason: string,
@@ -29,7 +29,7 @@ export function failureAt(path: string, error: unknown): string {
   return say('REASON_AT', { path, reason });
 }
 
-/** The server has said no to a request. */
+/** Tells whether the server has refused a request, for the reason with this code if one is given. */
 export const isRefused = (error: unknown, code?: number): boolean => {
   const told = (error as { code?: unknown }).code;
   return code === undefined ? typeof told === 'number' : told === code;
@@ -39,7 +39,9 @@ const nullFor = (code: number) => (error: unknown) => {
   if (error instanceof RemoteFileError && error.code === code) return null;
   throw error;
 };
-/** A path that may not be looked at is no missing one. */
+/**
+ * Gives null only when the server says that there is no such file: one that may not be looked at does exist.
+ */
 const nullWhenMissing = nullFor(STATUS_CODE.NO_SUCH_FILE);
 const nullAtEnd = nullFor(STATUS_CODE.EOF);
 
@@ -47,7 +49,10 @@ const nullAtEnd = nullFor(STATUS_CODE.EOF);
 export class RemoteFiles {
   constructor(private readonly client: Pick<ServerClient, 'call'>) {}
 
-  /** The same for work that may end before the session does: then it gets no further, but lets go of what it opened. */
+  /**
+   * The same requests for work that may end before the session does. After the signal they fail, but what is
+   * open can still be closed.
+   */
   until(signal: AbortSignal): RemoteFiles {
     const { client } = this;
     return new RemoteFiles({
@@ -58,22 +63,22 @@ export class RemoteFiles {
     });
   }
 
-  /** Of what a link leads to. */
+  /** Describes what is at the path. Links are followed. */
   stat(path: string): Promise<RemoteStats> {
     return this.askStats('stat', path);
   }
 
-  /** Of the path itself. */
+  /** Describes the path itself, also when it is a link. */
   lstat(path: string): Promise<RemoteStats> {
     return this.askStats('lstat', path);
   }
 
-  /** What is at the path, links followed; null when there is nothing. */
+  /** Like `stat`, but null when there is nothing. */
   find(path: string): Promise<RemoteStats | null> {
     return this.stat(path).catch(nullWhenMissing);
   }
 
-  /** The same of the path itself, so that a link to nowhere is something. */
+  /** Like `lstat`, but null when there is nothing. A link to nowhere counts as something. */
   findItself(path: string): Promise<RemoteStats | null> {
     return this.lstat(path).catch(nullWhenMissing);
   }
@@ -82,7 +87,7 @@ export class RemoteFiles {
     return this.ask('realpath', path);
   }
 
-  /** What the page is told of a directory's files, `without` those of some names. */
+  /** Lists a directory for the page, `without` the files of some names. */
   async list(directory: string, without: string[] = []): Promise<PackedList<RemoteEntry>> {
     const listing = this.client.call('listDirectory', [directory, without]);
     return new PackedList(await listing.catch((error) => refuse(error, directory)));
@@ -101,7 +106,7 @@ export class RemoteFiles {
     return this.ask('chown', path, uid, gid);
   }
 
-  /** What a link says, whether or not there is something. */
+  /** Gives the path that a link holds, whether or not there is something. */
   readLink(path: string): Promise<string> {
     return this.ask('readlink', path);
   }
@@ -115,7 +120,7 @@ export class RemoteFiles {
     return this.ask('opendir', path);
   }
 
-  /** Some more entries of an open directory; null at its end. */
+  /** Gives some more entries of an open directory; null at its end. */
   readDirectory(directory: Buffer): Promise<RemoteFileEntry[] | null> {
     const entries = this.ask<RemoteFileEntry[]>('readdir', directory).then((found) =>
       found.map((entry) => ({ ...entry, attrs: new RemoteStats(entry.attrs) })),
@@ -128,25 +133,25 @@ export class RemoteFiles {
     return this.ask('rename', path, newPath);
   }
 
-  /** The same in the place of what has the new name. False on servers that can't. */
+  /** Like `rename`, but replaces what has the new name. Gives false on servers that can't. */
   async renameOver(path: string, newPath: string): Promise<boolean> {
     return (await this.askExtension('ext_openssh_rename', path, newPath)) !== null;
   }
 
-  /** Of the disk that the path is on; null where the server doesn't tell. */
+  /** The free space of the disk that the path is on; null where the server doesn't tell. */
   async freeBytes(path: string): Promise<number | null> {
     type Disk = Record<'f_frsize' | 'f_blocks' | 'f_bfree', number>;
     const disk = await this.askExtension<Disk>('ext_openssh_statvfs', path);
-    // Some have no size, and take files all the same.
+    // Some disks tell no size, and take files all the same.
     return disk?.f_blocks ? disk.f_frsize * disk.f_bfree : null;
   }
 
-  /** A file, or a link itself. */
+  /** Removes a file, or a link itself. */
   remove(path: string): Promise<void> {
     return this.ask('unlink', path);
   }
 
-  /** Only an empty one. */
+  /** Removes an empty directory only. */
   removeDirectory(path: string): Promise<void> {
     return this.ask('rmdir', path);
   }
@@ -155,12 +160,12 @@ export class RemoteFiles {
     await this.remove(path).catch(nullWhenMissing);
   }
 
-  /** A new file gets the rights, or those that the server gives. */
+  /** A new file gets these rights; without them, those that the server gives. */
   open(path: string, mode: FileMode, rights?: number): Promise<Buffer> {
     return this.ask('open', path, MODES[mode], rightsOf(rights));
   }
 
-  /** A file or a directory. */
+  /** Closes a file or a directory. */
   close(handle: Buffer): Promise<void> {
     return this.ask('close', handle);
   }
@@ -173,7 +178,8 @@ export class RemoteFiles {
       throw error;
     });
     const closed = this.close(file);
-    // All that was to be read has come by then, and a far server takes its time to say that it has closed the file.
+    // After reading, nobody waits for the close: all bytes have arrived by then, and a far server takes its
+    // time to answer.
     if (mode === 'read') closed.catch(() => {});
     else await closed;
     return used;
@@ -192,14 +198,17 @@ export class RemoteFiles {
     return this.ask('fsetstat', file, { size });
   }
 
-  /** In seconds since 1970. Some servers keep their own, which costs nothing but that. */
+  /**
+   * Sets the file's times, in seconds since 1970. Some servers refuse that and keep their own, which does no
+   * harm.
+   */
   async setTime(file: Buffer, seconds: number): Promise<void> {
     await this.ask('fsetstat', file, { atime: seconds, mtime: seconds }).catch((error) => {
       if (!isRefused(error)) throw error;
     });
   }
 
-  /** May give less than was asked for; nothing at the file's end. */
+  /** May give fewer bytes than were asked for, and gives none at the file's end. */
   read(file: Buffer, position: number, length: number): Promise<Buffer> {
     return this.client.call('read', [file, position, length]).catch((error) => refuse(error));
   }
@@ -208,13 +217,13 @@ export class RemoteFiles {
     return this.client.call('write', [file, position, block]).catch((error) => refuse(error));
   }
 
-  /** Null where the server has no such request. */
+  /** Gives null where the server has no such request. */
   private async askExtension<T>(request: PlainRequest, ...args: unknown[]): Promise<T | null> {
     try {
       return await this.ask<T>(request, ...args);
     } catch (error) {
       const { code, message } = error as RemoteFileError;
-      // The library's own words for it.
+      // The library's message for a request that the server doesn't have.
       if (code === STATUS_CODE.OP_UNSUPPORTED || message.includes('not support this extended')) return null;
       throw error;
     }
@@ -231,9 +240,9 @@ export class RemoteFiles {
   }
 }
 
-/** What a server says without words of its own. */
+/** Texts for the failures that servers report in their usual words, which explain nothing. */
 const ANSWERS = new Map<unknown, [usual: RegExp, text: PlainTextCode]>([
-  // The library's word for a connection that ended before the answer.
+  // The library's message when the connection ended before the answer.
   [undefined, [/^No response from server$/, 'CONNECTION_BROKEN']],
   [STATUS_CODE.NO_SUCH_FILE, [/^(No such file.*)?$/i, 'NO_SUCH_FILE']],
   [STATUS_CODE.PERMISSION_DENIED, [/^(Permission denied)?$/i, 'NO_PERMISSION']],
@@ -252,11 +261,11 @@ function refuse({ message, code }: Error & { code?: unknown }, path?: string): n
 
 const MODES = {
   read: OPEN_MODE.READ,
-  /** Leaves what is there until it is written over. */
+  /** Keeps the file's content until it is written over. */
   write: OPEN_MODE.WRITE,
-  /** Fails when there is something. */
+  /** Fails when there is something at the path. */
   create: OPEN_MODE.WRITE | OPEN_MODE.CREAT | OPEN_MODE.EXCL,
-  /** Begins anew, whatever is there. */
+  /** Makes a new file, or empties the one that is there. */
   replace: OPEN_MODE.WRITE | OPEN_MODE.CREAT | OPEN_MODE.TRUNC,
 };
 

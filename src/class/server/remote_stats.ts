@@ -9,7 +9,7 @@ export interface RemoteFacts {
   uid: number;
   gid: number;
   size: number;
-  /** In seconds, as the next one. */
+  /** Both times are in seconds since 1970. */
   atime: number;
   mtime: number;
 }
@@ -27,7 +27,8 @@ export class RemoteStats implements RemoteFacts {
     this.mode = mode;
     this.uid = uid;
     this.gid = gid;
-    // Some servers tell none, or nonsense; as with files of the system, reading shows what there is.
+    // Some servers tell no size, or nonsense. As with the system's own files in `/proc`, only reading shows
+    // how much there is.
     this.hasSize = Number.isSafeInteger(size);
     this.size = this.hasSize ? size : 0;
     this.atime = atime;
@@ -61,12 +62,12 @@ export class RemoteStats implements RemoteFacts {
 
 export interface RemoteFileEntry {
   filename: string;
-  /** As `ls -l` writes it. */
+  /** The entry's line as `ls -l` writes it. */
   longname: string;
   attrs: RemoteStats;
 }
 
-/** Of the server's seconds; empty where it sends none. */
+/** The text of a time that the server tells in seconds; empty where it sends none. */
 export function timeText(seconds: number | undefined): string {
   return seconds === undefined ? '' : localTime(new Date(seconds * 1000));
 }

@@ -1,4 +1,7 @@
-/** What SFTP calls the outcomes and the ways to open a file: its library, which has them too, loads only to connect. */
+/**
+ * The protocol's numbers for outcomes and for the ways to open a file. The SFTP library has them too, but is
+ * loaded only to connect.
+ */
 export const STATUS_CODE = {
   EOF: 1,
   NO_SUCH_FILE: 2,

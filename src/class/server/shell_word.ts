@@ -1,2 +1,2 @@
-/** One word for a POSIX shell, whatever the text holds. */
+/** Quotes any text, so that a POSIX shell reads it as one word. */
 export const shellWord = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;

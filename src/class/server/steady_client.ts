@@ -6,18 +6,19 @@ import type { Arguments, CallLimits, Method, Result } from './file_thread';
 import { type LastingSession, LostLine } from './lasting_session';
 import { OPEN_MODE } from './sftp_numbers';
 
-/** What changes nothing on the server, beside the opening of a file to read it. */
+/** Requests that change nothing on the server. Opening a file to read it is another one. */
 const READING = [
   ...['stat', 'lstat', 'realpath', 'readlink', 'ext_openssh_statvfs', 'listDirectory'],
   ...['opendir', 'readdir', 'read', 'fstat', 'close'],
 ];
 
 /**
- * The file requests of a session, over whatever line it has. What only reads is asked again over the next line. Of a change
- * nobody knows then whether it was made, and it is never asked for twice.
+ * Sends the file requests of a session over the line that it has. When the line is lost, requests that only
+ * read are sent again over the next one. A change is never sent twice, since nobody knows whether it was
+ * made.
  */
 export class SteadyClient {
-  /** What was opened over a line is known to no other. */
+  /** The line over which each file or directory was opened. No other line knows it. */
   private readonly openedOver = new WeakMap<Buffer, ServerClient>();
 
   constructor(private readonly session: LastingSession) {}
@@ -31,7 +32,7 @@ export class SteadyClient {
     const [request, target] = method === 'ask' ? args : [method, args[0]];
     const opener = Buffer.isBuffer(target) ? openedOver.get(target) : undefined;
     for (;;) {
-      // At once, so that requests leave in their order.
+      // Sent without a wait while the line is good, so that requests leave in their order.
       const client = opener ?? (session.client?.isLost === false ? session.client : await session.awake());
       try {
         const answer = await session.unlessLost(client, client.call(method, args, limits));

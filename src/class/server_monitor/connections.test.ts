@@ -48,7 +48,7 @@ test('a line that only rested brings figures as soon as it is back, where no oth
   line.refuse();
   line.rest(true);
   hurryTime();
-  // The last figures count for a moment.
+  // The last figures are given again for a moment, until they are too old.
   await until(() => expect(sampleMonitor(id)).rejects.toThrow());
   expect(last()).toBe(sshStatus.SILENT);
   line.rest(false);

@@ -17,7 +17,10 @@ import { SessionList } from '../ssh/session_list';
 import { lost, SshMonitorError } from './errors';
 import { SshMonitorSession } from './sampler';
 
-/** Whoever has opened a connection asks for figures at once, or has forgotten it. */
+/**
+ * A page asks for figures as soon as it has opened a connection. One that is not asked for so long was
+ * forgotten, and is closed.
+ */
 const CLAIM_LIMIT_MS = 30_000;
 
 const invalid = (message: string) => new SshMonitorError(message, 'MONITOR_INVALID_PARAMS');
@@ -40,7 +43,7 @@ class MonitorConnection extends LastingSession {
     } catch (error) {
       const isLost = this.client?.isLost || (this.sampler && this.sampler !== sampler);
       if (!isLost) throw error;
-      // Figures are only read, and so asked for again over the next line.
+      // Figures are only read, so they can be asked for again over the next line.
       const client = await this.awake().catch(() => {
         throw error;
       });
@@ -49,7 +52,7 @@ class MonitorConnection extends LastingSession {
     }
   }
 
-  /** Commands are ended while the server can still hear of it. */
+  /** Ends the commands first, while the server can still hear of it. */
   override disconnect(): void {
     clearTimeout(this.claimLimit);
     this.sampler?.dispose();
@@ -63,12 +66,15 @@ class MonitorConnection extends LastingSession {
     this.opened();
   }
 
-  /** A line that gives no answer either is no better than the last one. */
+  /** Runs an empty command: a new line that gives no answer either is no better than the last one. */
   protected override async enter(client: ServerClient): Promise<void> {
     await runCommand(client, ':', { signal: this.ended });
   }
 
-  /** Also once a silent line answers again, for which nobody has waited long enough. */
+  /**
+   * Called at the start, and when a silent line answers again. If its figures were given up meanwhile, they
+   * begin anew.
+   */
   protected override opened(): void {
     if (this.client && this.sampler?.isOver) this.goOver(this.client);
     super.opened();
@@ -82,7 +88,8 @@ class MonitorConnection extends LastingSession {
 
   protected override lose(error: ConnectionError | null): void {
     this.sampler?.dispose(lost());
-    // A server that hangs up before it has let anybody in is no connection that ends.
+    // A server that hangs up before it has accepted the login is reported as an error, not as the end of a
+    // connection.
     if (!error && !this.sampler) this.finish(sshStatus.ERROR, say('CONNECTION_CLOSED'));
     else super.lose(error);
   }
@@ -102,7 +109,7 @@ const connections = lazy(() => {
   return list;
 });
 
-/** Gives the connection's id as soon as its handshake has begun; the rest arrives as events. */
+/** Gives the connection's id as soon as its handshake has begun. The outcome arrives as events. */
 export async function openMonitor(host: HostAccess): Promise<string> {
   if (!isAddress(host)) throw invalid(say('MONITOR_ADDRESS_INVALID'));
   return idOf(connections().open(host));
@@ -118,7 +125,7 @@ export async function sampleMonitor(id: string): Promise<MonitorSample> {
   return connection.sample();
 }
 
-/** In whatever phase it is; closing twice is harmless. */
+/** Closes a connection in any phase. Closing twice is harmless. */
 export function closeMonitor(id: string): void {
   connections().get(requireId(id))?.disconnect();
 }
@@ -134,18 +141,21 @@ function requireId(id: unknown): string {
   return id;
 }
 
-/** Says no more of a failure than that the way is closed: the person's own connection tells why. */
+/**
+ * Gives the connection's id. A failure says no more than that there is no connection: the person's own
+ * connection tells why.
+ */
 async function idOf(opening: Promise<MonitorConnection>): Promise<string> {
   try {
     return (await opening).id;
   } catch (error) {
     if (error instanceof HostMistake) throw invalid(error.message);
-    // The page offers to correct the login, which brings this connection back as well.
+    // The page offers to correct the login after this error, which brings this connection back as well.
     if (error instanceof LockedKeyError) throw error;
     const isCoded = error instanceof CodedError;
     if (isCoded && error.code === 'SSH_CONNECTION_CANCELLED')
       throw new SshMonitorError(say('MONITOR_STOPPED'), 'MONITOR_DISCONNECTED');
-    // A proxy that can't be reached gives the system's code.
+    // A code may also come from the system, as when a proxy can't be reached.
     if (isCoded || (error instanceof Refusal && !(error instanceof MissingRecord))) {
       throw new SshMonitorError(say('MONITOR_NOT_CONNECTED'), 'MONITOR_CONNECTION_FAILED');
     }

@@ -2,15 +2,15 @@ import type { InterfaceFigures, MemoryFigures } from '../../types/server_monitor
 import { invalidData, SshMonitorError } from './errors';
 import { countOf, linesOf, MARKER, percentOf, splitSections } from './sections';
 
-/** One look at what a server counts since its start, as far as it tells. Rates come from two of them. */
+/** What a server has counted since its start, as far as it tells. Two of these records give the rates. */
 export interface Counters {
-  /** By name: "cpu" is all cores together, and "cpu0" the first one. In clock ticks. */
+  /** Processor times in clock ticks. The name "cpu" is all cores together, and "cpu0" the first one. */
   cpu?: Map<string, CpuTimes>;
   mem?: MemoryFigures;
   net?: Omit<InterfaceFigures, 'rxRate' | 'txRate'>[];
-  /** By the name of a whole disk. */
+  /** The sectors of each whole disk by its name. */
   disk?: Map<string, DiskSectors>;
-  /** Seconds. */
+  /** Seconds since the server's start. */
   uptime?: number;
 }
 
@@ -32,12 +32,12 @@ const FILES = {
   uptime: '/proc/uptime',
 };
 
-/** All of them in one command, so that they belong to one moment. */
+/** Reads all files in one command, so that the figures belong to one moment. */
 export const SSH_MONITOR_SAMPLE_COMMAND = Object.entries(FILES)
   .flatMap(([name, file]) => [`printf '\\n${MARKER}${name}\\n'`, `cat ${file}`])
   .join('\n');
 
-/** Each figure stands for itself: a container may lack any of the files. */
+/** Reads each figure for itself, since a container may lack any of the files. */
 export function parseCounters(output: string): Counters {
   const sections = splitSections(output);
   const counters: Counters = {};
@@ -60,10 +60,10 @@ export function parseCounters(output: string): Counters {
   return counters;
 }
 
-/** Other lines count what a big server has thousands of. */
+/** Only lines of processors are read: others have thousands of numbers on a big server. */
 const PROCESSOR = /^cpu\d*(?!\S)/;
 
-/** What comes after the eighth number is part of the first ones already. */
+/** Takes only the first eight numbers, since the later ones are already part of them. */
 function parseCpu(text: string): Map<string, CpuTimes> {
   const cpu = new Map<string, CpuTimes>();
   for (const line of linesOf(text)) {
@@ -85,14 +85,14 @@ function parseMemory(text: string): MemoryFigures {
   const memTotal = size('MemTotal');
   const cached = size('Buffers') + size('Cached') + size('SReclaimable');
   if (memTotal === 0) throw invalidData();
-  // Kernels before 3.14 don't say themselves what programs could still get.
+  // Kernels before 3.14 don't tell how much memory programs could still get, so it is worked out.
   const guess = size('MemFree') + cached - size('Shmem');
   const memAvailable = Math.min(memTotal, Math.max(0, sizes.get('MemAvailable') ?? guess));
   const memUsed = memTotal - memAvailable;
   return { memTotal, memAvailable, cached, memUsed, memUsagePercent: percentOf(memUsed, memTotal) };
 }
 
-/** The name of an alias has a colon of its own. */
+/** Takes the last colon for the end of a name, since the name of an alias has a colon of its own. */
 function parseInterfaces(text: string): Counters['net'] {
   return linesOf(text).flatMap((line) => {
     const nameEnd = line.lastIndexOf(':');
@@ -108,7 +108,10 @@ function parseInterfaces(text: string): Counters['net'] {
   });
 }
 
-/** What goes to a partition, or through a mapped device, goes to a whole disk too, and counts once. */
+/**
+ * The names of whole disks. What goes to a partition, or through a mapped device, goes to a whole disk too,
+ * and must not count twice.
+ */
 const WHOLE_DISK = /^(?:(?:sd|vd|xvd)[a-z]+|nvme\d+n\d+|mmcblk\d+)$/;
 
 function parseDiskSectors(text: string): Counters['disk'] {

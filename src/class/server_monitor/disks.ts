@@ -3,21 +3,24 @@ import { shellWord } from '../server/shell_word';
 import { countOf, linesOf } from './sections';
 
 interface OwnDisk {
-  /** Whose figures together tell of it; the shortest stands for it. */
+  /** The folders whose figures together describe the disk. The shortest path is shown for it. */
   mounts: string[];
-  /** A container's root, which lies on a disk of its host. */
+  /** True for a container's root, which lies on a disk of its host. */
   isLayer: boolean;
 }
 
-/** By the shell alone, and only the first option: those of a container's disk are as long as a page. */
+/**
+ * Reads the mounts with the shell alone, and only the first option of each: a container's disk has a page of
+ * them.
+ */
 export const MOUNTS_COMMAND = `while read -r device folder type options rest; do
   printf '%s %s %s %s\\n' "$device" "$folder" "$type" "\${options%%,*}"
 done < /proc/mounts`;
 
-/** `df` may take so long for one disk; then that one isn't known, and the others are. */
+/** `df` may take so long for one disk. A disk that takes longer is left out, and the others are shown. */
 const DISK_LIMIT_SECONDS = 4;
 
-/** A mount is asked for by its name: a look at all of them would wait for a share whose server has gone. */
+/** Asks for each disk by its folder: a look at all mounts would wait for a share whose server has gone. */
 export function disksCommand(disks: OwnDisk[]): string {
   return [
     'export LC_ALL=C; asked=',
@@ -27,7 +30,7 @@ export function disksCommand(disks: OwnDisk[]): string {
   ].join('\n');
 }
 
-/** Always full, and nobody can write to them: packages, installation media. */
+/** File systems of packages and installation media, which are always full, and which nobody can write to. */
 const IMAGES = new Set(['squashfs', 'iso9660', 'udf', 'erofs', 'cramfs', 'romfs']);
 
 export function disksIn(mounts: string): OwnDisk[] {
@@ -44,7 +47,7 @@ export function disksIn(mounts: string): OwnDisk[] {
   }
   const disks = new Map<string, OwnDisk>();
   for (const [folder, { device, type }] of shown) {
-    // The file systems of a pool share its room, and each tells only what it uses itself.
+    // The file systems of a pool share its space, and each tells only what it uses itself.
     const isPool = type === 'zfs';
     const disk = isPool ? device.replace(/\/.*/, '') : device;
     const others = disks.get(disk)?.mounts ?? [];
@@ -54,16 +57,19 @@ export function disksIn(mounts: string): OwnDisk[] {
   return [...disks.values()];
 }
 
-/** Spaces and the like are written as octal numbers. */
+/** The system writes spaces and the like in a path as octal numbers. */
 const unescaped = (word: string) =>
   word.replace(/\\([0-7]{3})/g, (_, code: string) => String.fromCharCode(Number.parseInt(code, 8)));
 
-/** Between two looks at the same disk somebody may have written to it. */
+/**
+ * Two looks at the same disk may differ by this share of its size, since somebody may have written to it in
+ * between.
+ */
 const SAME_WITHIN = 0.001;
 
 const ROW = /\s(\d+)\s+(\d+)\s+(-?\d+)\s+(?:\d+%|-)\s+(\/.*)$/;
 
-/** The fullest first. What can't be read is left out. */
+/** Gives the fullest disk first. Disks whose figures can't be read are left out. */
 export function parseDisks(output: string, disks: OwnDisk[]): DiskFigures[] {
   const rows = new Map<string, { size: number; used: number; available: number }>();
   for (const line of linesOf(output)) {
@@ -79,7 +85,7 @@ export function parseDisks(output: string, disks: OwnDisk[]): DiskFigures[] {
     const used = parts.reduce((sum, part) => sum + part.used, 0);
     const available = Math.max(...parts.map((part) => part.available));
     const size = parts.length > 1 ? used + available : first.size;
-    // As `df` rounds: what is nearly full isn't told to have room.
+    // Rounded up, as `df` does, so that a disk that is nearly full isn't said to have room.
     const percent = Math.ceil((used * 100) / (used + available || 1));
     found.push({ mount: mounts[0] ?? '', size, used, available, percent });
   }
@@ -89,6 +95,9 @@ export function parseDisks(output: string, disks: OwnDisk[]): DiskFigures[] {
     .sort((one, other) => other.percent - one.percent);
 }
 
-/** Single files and folders of a container lie on the disk that its root lies on, and are mounts of their own. */
+/**
+ * Tells whether two mounts are on the same disk. Single files and folders of a container are mounts of their
+ * own, on the disk that holds its root.
+ */
 const isSameDisk = (one: DiskFigures, other: DiskFigures) =>
   one.size === other.size && Math.abs(one.used - other.used) < one.size * SAME_WITHIN;

@@ -9,7 +9,7 @@ interface Rates extends Pick<MonitorSample, 'net' | 'diskTraffic'> {
 const SECTOR_BYTES = 512;
 
 /**
- * What has happened between two looks at a server, by the server's own clock. Without an earlier look, and
+ * Works out the rates between two looks at a server, by the server's own clock. Without an earlier look, and
  * where a counter has begun anew, a rate isn't known.
  */
 export function ratesBetween(before: Counters | undefined, now: Counters): Rates {

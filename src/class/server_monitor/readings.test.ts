@@ -9,7 +9,7 @@ const net = (name: string, rx: number, tx: number) => `${name}: ${rx} 10 0 0 0 0
 const disk = (name: string, reads: number, writes: number) =>
   `8 0 ${name} 1 0 ${reads} 0 1 0 ${writes} 0 0 0 0`;
 
-/** A small server, as its own files show it. */
+/** The figures of a small server, as its own files show them. */
 const FILES = {
   cpu: 'cpu  100 0 100 700 100 0 0 0 50 0\ncpu0 50 0 50 400 0 0 0 0 50 0\ncpu1 50 0 50 300 100 0 0 0 0 0\nintr 5 0',
   mem: 'MemTotal: 1000 kB\nMemFree: 100 kB\nMemAvailable: 600 kB\nBuffers: 50 kB\nCached: 400 kB\nActive(anon): 7 kB\nSwapTotal: 200 kB\nSwapFree: 150 kB\nHugePages_Total: 0',
@@ -37,7 +37,7 @@ test('use and rates are what has happened between two looks, by the clock of the
     cpu: 'cpu  200 0 100 800 200 0 0 0 90 0\ncpu0 150 0 50 400 0 0 0 0 90 0\ncpu1 50 0 50 400 200 0 0 0 0 0',
     // The loopback's counters have begun anew, and a second card is new.
     net: `${net('lo', 100, 900)}\n${net('eth0:1', 6000, 10_000)}\n${net('eth1', 70_000, 0)}`,
-    // Of two disks one has been changed for another.
+    // One of the two disks has been replaced.
     disk: `${disk('sda', 1100, 2300)}\n${disk('sda1', 9999, 9999)}\n${disk('vdb', 10, 9999)}`,
     uptime: '90010.50 1',
   });
@@ -62,7 +62,7 @@ test('memory that programs could still get is not used, on old kernels too', () 
     memTotal: 1_024_000,
     memAvailable: 614_400,
     memUsagePercent: 40,
-    // Buffers count as they do for `free`.
+    // Buffers count as a part of the cache, as `free` shows it.
     cached: 460_800,
   });
   const old = 'MemTotal: 1000 kB\nMemFree: 100 kB\nCached: 300 kB\nSReclaimable: 80 kB\nShmem: 30 kB';
@@ -86,7 +86,7 @@ test('an answer without any figure is none', () => {
   expect(() => parseCounters('Welcome!')).toThrow('服务器监控数据格式无效');
 });
 
-/** Each as "mount percent". */
+/** Gives each disk as "mount percent". */
 function shownDisks(mounts: string[], sizes: string[]): string[] {
   const disks = disksIn(mounts.join('\n'));
   const rows = sizes.map((row) => `/dev/some disk ${row}`);

@@ -24,23 +24,25 @@ import { ratesBetween } from './rates';
 import { SharedReading } from './shared_reading';
 import { parseStatic, SSH_MONITOR_STATIC_COMMAND, type StaticInfo } from './static_info';
 
-/** However often anybody asks, a server is looked at no more often than this; a page asks each ten seconds. */
+/**
+ * A server is looked at no more often than this, however often somebody asks. A page asks every ten seconds.
+ */
 const SAMPLE_INTERVAL_MS = 9900;
-/** But soon after a first look, which tells no rates: a page asks again after a second. */
+/** The second look may come sooner, since the first one gives no rates: a page asks again after a second. */
 const SECOND_LOOK_MS = 900;
 const DISKS_INTERVAL_MS = 60_000;
-/** What was read so long before the next look was due tells nothing of now. */
+/** Figures are too old to show once the next look has been due for so long. */
 const OLD_AFTER_MS = 10_000;
 const SECONDS_AN_HOUR = 3600;
 
 const COMMAND_LIMITS = {
   timeoutMs: 8000,
-  // A real server's are some ten kilobytes.
+  // A real server prints some ten kilobytes.
   maxOutputChars: 1024 * 1024,
   endsAtOutputLimit: true,
 };
 
-/** What a command's failure means for whoever watches the server. */
+/** What the page is told when a command fails. */
 const FAILURES: Partial<Record<CommandErrorCode, [text: PlainTextCode, code: MonitorErrorCode]>> = {
   COMMAND_NOT_RUN: ['MONITOR_NOT_STARTED', 'MONITOR_COMMAND_FAILED'],
   COMMAND_TIMEOUT: ['MONITOR_TIMEOUT', 'MONITOR_TIMEOUT'],
@@ -49,16 +51,24 @@ const FAILURES: Partial<Record<CommandErrorCode, [text: PlainTextCode, code: Mon
 
 const stopped = () => new SshMonitorError(say('MONITOR_STOPPED'), 'MONITOR_DISCONNECTED');
 
-/** Looks at a server through a connection that serves nothing else, and only when somebody asks. */
+/**
+ * Watches a server through a connection that serves nothing else, and looks at it only when somebody asks.
+ */
 export class SshMonitorSession {
   private readonly over = new AbortController();
   private staticInfo: StaticInfo | undefined;
   private last: { counters: Counters; readAt: number } | undefined;
   private disks: { figures: DiskFigures[]; readAt: number } | undefined;
-  /** Not even a kill has ended `df`: each further one would hang beside it. */
+  /**
+   * `df` hangs, and not even a kill has ended it. It isn't started again, since each further one would hang
+   * beside it.
+   */
   private disksHang = false;
   private hasRates = false;
-  /** The disks are looked at beside all else, unless the server allows one command at a time. */
+  /**
+   * Two commands at once, so that the disks are looked at beside all else; one where the server allows no
+   * more.
+   */
   private readonly inTurn = pLimit(2);
   private readonly figures = new SharedReading(
     () => this.readFigures(),
@@ -79,7 +89,7 @@ export class SshMonitorSession {
     return this.over.signal.aborted;
   }
 
-  /** Waits for no disk: what is known of them by now is told. */
+  /** Gives the figures without waiting for the disks. What is known of the disks by now is added. */
   async get(): Promise<MonitorSample> {
     const { signal } = this.over;
     signal.throwIfAborted();
@@ -90,7 +100,7 @@ export class SshMonitorSession {
     return isKnown ? { ...figures, disks: this.disks?.figures } : figures;
   }
 
-  /** Ends every command; whoever waits for one, or asks later, gets the reason. */
+  /** Ends every command. Those who wait for one, or ask later, get the reason as an error. */
   dispose(reason = stopped()): void {
     this.over.abort(reason);
   }
@@ -116,11 +126,11 @@ export class SshMonitorSession {
     };
   }
 
-  /** Never fails, and ends nothing: the other figures stand without it. */
+  /** Never fails, and never closes the connection: the other figures can be shown without the disks. */
   private async readDisks(): Promise<void> {
     if (this.disksHang) return;
     this.disks = await this.askForDisks().catch((error) => {
-      // On a silent line nobody could have heard of the kill.
+      // On a silent line nobody could have heard that the kill worked, so `df` isn't taken to hang.
       const isUnknown = error instanceof CommandError && error.code === 'COMMAND_UNKNOWN';
       this.disksHang = isUnknown && !this.client.isLost;
       return undefined;
@@ -136,7 +146,7 @@ export class SshMonitorSession {
     return figures.length > 0 ? { figures, readAt: performance.now() } : undefined;
   }
 
-  /** Gives what a command prints, however it ends: what can't be read is missing in it. */
+  /** Gives what a command prints, whatever its exit code. What it couldn't read is missing in the text. */
   private async run(command: string): Promise<string> {
     const { signal } = this.over;
     const { stdout } = await this.ask(command).catch((error) => this.fail(error));
@@ -172,7 +182,7 @@ export class SshMonitorSession {
   }
 }
 
-/** Nobody may have asked for a while. */
+/** Tells whether a reading still counts, since nobody may have asked for a while. */
 function isFresh(reading: { readAt: number } | undefined, intervalMs: number): boolean {
   return reading !== undefined && performance.now() - reading.readAt < intervalMs + OLD_AFTER_MS;
 }

@@ -1,6 +1,6 @@
 import { shortLine } from '../../common/short_line';
 
-/** Opens each part of a command's output, followed by the part's name. */
+/** Begins each part of a command's output. The part's name follows it. */
 export const MARKER = '__KV_MONITOR_SECTION__';
 
 const OPENING = new RegExp(`(?:^|\\n)${MARKER}`);
@@ -16,18 +16,18 @@ export function splitSections(output: string): Map<string, string> {
   return sections;
 }
 
-/** Without blank lines. */
+/** The lines of a text without the blank ones. */
 export function linesOf(text: string): string[] {
   return text.split('\n').flatMap((line) => shortLine(line.trim()) || []);
 }
 
-/** What a counter shows: undefined unless it is a number, and not below zero. */
+/** Reads a counter: undefined unless the word is a number, and not below zero. */
 export function countOf(word: string | undefined): number | undefined {
   const count = word ? Number(word) : Number.NaN;
   return Number.isFinite(count) && count >= 0 ? count : undefined;
 }
 
-/** With two decimals, and never outside the scale. */
+/** The share in percent, with two decimals and never outside 0 to 100. */
 export function percentOf(part: number, whole: number): number {
   if (whole === 0) return 0;
   return Math.round(Math.min(100, Math.max(0, (part / whole) * 100)) * 100) / 100;

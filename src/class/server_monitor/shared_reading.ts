@@ -5,7 +5,7 @@ export class SharedReading<T> {
 
   constructor(
     private readonly read: () => Promise<T>,
-    /** From its end. */
+    /** How long a reading is shared after it has come. */
     private readonly lifetimeMs: () => number,
   ) {}
 

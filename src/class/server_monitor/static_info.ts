@@ -1,6 +1,6 @@
 import { linesOf, MARKER, splitSections } from './sections';
 
-/** What stays the same while a connection lasts. */
+/** Facts about a server that stay the same while a connection lasts. */
 export interface StaticInfo {
   name: string;
   version: string;
@@ -16,12 +16,12 @@ export const SSH_MONITOR_STATIC_COMMAND = [
   `printf '\\n${MARKER}model\\n'`,
   "awk '/^(model name|Hardware|Processor)[ \t]*:/ { print; exit }' /proc/cpuinfo",
   `printf '\\n${MARKER}route\\n'`,
-  // Both end at the first one: a router has a million others.
+  // Both commands end at the first match: a router has a million other routes.
   'awk \'$2 == "00000000" && $8 == "00000000" { print $1; exit }\' /proc/net/route',
   'awk \'$1 ~ /^0+$/ && $2 == "00" && $NF != "lo" { print $NF; exit }\' /proc/net/ipv6_route',
 ].join('\n');
 
-/** What a server doesn't tell is empty. */
+/** Fields that a server doesn't tell are empty. */
 export function parseStatic(output: string): StaticInfo {
   const sections = splitSections(output);
   const [os = '', model = ''] = ['os', 'model'].map((name) => linesOf(sections.get(name) ?? '').join('\n'));

@@ -6,20 +6,23 @@ import type { RemoteEntry } from '../../../types/remote_file';
 import type { RemoteFiles } from '../remote_files';
 import { type RemoteFileEntry, timeText } from '../remote_stats';
 
-/** Servers give a hundred entries at a time, which would make a large directory of a far one slow. */
+/**
+ * So many requests for entries are under way at once. A server gives a hundred entries at a time, which would
+ * make a large directory of a far one slow.
+ */
 const REQUESTS_AT_ONCE = 8;
 
 /**
- * Of memory, in bytes: a million files. A server that goes on and on would otherwise take all there is, and end the
- * program with every session.
+ * The memory that a listing may take, in bytes: enough for a million files. A server that goes on and on
+ * would otherwise take all there is, and end the program with every session.
  */
 const MOST_MEMORY = 700 * 1024 * 1024;
-/** What an entry takes beside its names. */
+/** The memory that an entry takes beside its names, in bytes. */
 const ENTRY_SIZE = 600;
 
 const names = new Intl.Collator(undefined, { sensitivity: 'base' });
 
-/** Directories first, each kind by name whatever its case. */
+/** Lists directories first, each kind by name whatever its case. */
 export async function readListing(
   files: RemoteFiles,
   path: string,
@@ -39,10 +42,10 @@ export async function readListing(
   return entries.sort(inOrder);
 }
 
-/** In the server's order, some at a time, without what no disk can hold. */
+/** Gives the entries in the server's order, some at a time, without names that no disk can hold. */
 export async function* readEntries(files: RemoteFiles, path: string): AsyncGenerator<RemoteFileEntry[]> {
   const directory = await files.openDirectory(path);
-  // The end of a small one comes right behind its entries.
+  // Two requests leave at once, since the end of a small directory comes right behind its entries.
   const asked = [files.readDirectory(directory), files.readDirectory(directory)];
   let memory = 0;
   try {
@@ -53,7 +56,7 @@ export async function* readEntries(files: RemoteFiles, path: string): AsyncGener
       yield found.filter(({ filename, longname }) => isShortLine(filename) && isShortLine(longname));
     }
   } finally {
-    // Nobody has to wait for these, and a far server answers late.
+    // Nobody has to wait for the answers to these requests, and a far server answers late.
     for (const late of [...asked, files.close(directory)]) late.catch(() => {});
   }
 }
@@ -76,7 +79,7 @@ function describe({ filename, longname, attrs }: RemoteFileEntry): RemoteEntry {
   };
 }
 
-/** A link counts as what it leads to, which listings don't tell. */
+/** Shows a link as what it leads to, which a listing doesn't tell. */
 async function follow(files: RemoteFiles, directory: string, link: RemoteEntry): Promise<void> {
   const path = posix.join(directory, link.filename);
   const [target, text] = await Promise.all([

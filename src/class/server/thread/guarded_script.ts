@@ -1,13 +1,14 @@
 import { shellWord } from '../shell_word';
 
-/** Whatever is asked to end may clean up behind itself for five seconds. */
+/** Processes that are asked to end may clean up behind themselves for five seconds. */
 export const ASK_LIMIT_MS = 5000;
 
 /**
- * Ends the shell $top with all that has come of it, also what has a process group of its own, as `timeout` gives its
- * command. Each of them stands still when it is asked to end, or a shell would go on with its next line. The shell itself
- * stands still until the others have gone: its end is the sign that nothing is left. Who only passes on what a command
- * prints is left alone, and ends when nobody prints any more. `sudo` stands still with its shell, and has to go on to end.
+ * Ends the shell $top with all processes that have come of it, also those with a process group of their own,
+ * as `timeout` gives its command. Each of them is halted before it is asked to end, or a shell would go on
+ * with its next line. The shell itself stays halted until the others have gone: its end is the sign that
+ * nothing is left. The $readers, which only pass on what a command prints, are left alone, and end when
+ * nobody prints any more. `sudo` halts together with its shell, and has to be continued so that it can end.
  */
 const END_ALL = `read -r self rest </proc/self/stat
 aside=" $self $readers " left= known= all=
@@ -50,11 +51,14 @@ hold
 kill -KILL $family
 kill -CONT $above`;
 
-/** What is known of a process by its id, from its state on; nothing once it has ended. */
+/** Reads the fields of a process from its state on; none once it has ended. */
 const lookAt = (pid: string) =>
   `{ read -r kv_stat <"/proc/${pid}/stat" || kv_stat=; } 2>/dev/null; set -- \${kv_stat##*) }`;
 
-/** The mark, and by what the shell is found again: ids are given anew. */
+/**
+ * Prints the mark, and the shell's id with its start time. The time tells the shell from a later process with
+ * the same id.
+ */
 const tellShell = (mark: string) => `${lookAt('$$')}
 printf '%s %s/%s\\n' ${mark} $$ "\${20}"
 set --`;
@@ -65,7 +69,10 @@ const foundAgain = (shell: string) => {
 [ "$1" != Z ] && [ "\${20}" = '${started}' ]`;
 };
 
-/** Waits for the end of the shell that was told, and succeeds when it is still at work after so many seconds. */
+/**
+ * Waits for the end of a shell, and succeeds when it is still at work after so many seconds. `shell` is the
+ * text that the shell has printed behind its mark.
+ */
 export const untilOverScript = (shell: string, seconds: number) => `tries=${seconds}
 while ${foundAgain(shell)}; do
 [ $tries -gt 0 ] || exit 0
@@ -82,16 +89,18 @@ ${END_ALL}
 ) 2>/dev/null
 true`;
 
-/** Reads the scripts. */
+/** The command that starts the shell which reads these scripts. */
 export const shellFor = (asRoot = false) => (asRoot ? 'exec sudo -n -H sh' : 'exec sh');
 
-/** The end of the connection's input means a stop, or a line that was cut. */
+/** Waits for the end of the connection's input, which means a stop, or a line that was cut. */
 const AT_THE_END = 'read -r end';
 
 const STOP_WORD = 'stop';
-/** Has a lasting command killed. */
+/** The line that has a lasting command killed. */
 export const STOP_LINE = `${STOP_WORD}\n`;
-/** Of a line that was cut nobody hears. */
+/**
+ * Waits for the word. The end of the input without it means that the line was cut, and ends only the guard.
+ */
 const AT_THE_WORD = `read -r word; [ "$word" = ${STOP_WORD} ] || exit`;
 
 const guard = (until: string) => `(
@@ -104,11 +113,13 @@ guard=$!`;
 const DISMISS_GUARD = '{ kill -KILL $guard; wait $guard; } 2>/dev/null';
 
 /**
- * What `sh` is given to read, so that no other shell takes part and nothing of it stands in a list of processes. The
- * whole is one command: of half a script nothing is done. Its outputs begin with the line `mark`.
+ * The text that `sh` reads as its input, so that no other shell takes part and nothing of it stands in a list
+ * of processes. The whole is one command, so that nothing runs when only half of it arrives. Both outputs
+ * begin with a line that holds `mark`.
  */
 export function guardedScript(script: string, mark: string, input?: string): string {
-  // Some shells lose the input of the command where 3 is closed around it, not with it.
+  // Descriptor 3 is closed at the command itself: some shells lose the command's input where it is closed
+  // around it.
   return `{
 ${tellShell(mark)}
 printf '%s\\n' ${mark} >&2
@@ -122,10 +133,13 @@ exit $code
 `;
 }
 
-/** Reads on when nobody takes what it passes on any more. */
+/** Passes output on. When nobody takes it any more, the rest is still read, so that the command can go on. */
 const PASS_ON = '{ cat; cat >/dev/null; }';
 
-/** The same for a script that nothing may cut in half: it doesn't even notice that its connection is lost. */
+/**
+ * Like `guardedScript`, for a script that nothing may cut in half: it doesn't even notice that its connection
+ * is lost.
+ */
 export function lastingScript(script: string, mark: string, input?: string): string {
   return `{
 trap '' HUP
@@ -139,8 +153,9 @@ exit $code
 }
 
 /**
- * The same for a command that goes on when its connection is lost, and is killed only at the word. Its exit code comes at
- * once, also when something in the background keeps its outputs; that can write to them as long as it lives.
+ * Like `guardedScript`, for a command that goes on when its connection is lost, and is killed only at the
+ * word. Its exit code comes at once, also when something in the background keeps its outputs; that process
+ * can write to them as long as it lives.
  */
 export const outlivingScript = (script: string, mark: string) => `{
 trap '' HUP

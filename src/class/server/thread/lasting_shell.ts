@@ -5,7 +5,10 @@ import { CommandError } from '../command';
 import { shellFor } from './guarded_script';
 import { notRun } from './running_command';
 
-/** Whoever changes one small file after the other meets the same shell; then it makes room for others. */
+/**
+ * Changes to small files that follow each other within this time use the same shell. After it the shell makes
+ * room for others.
+ */
 const IDLE_MS = 5000;
 
 interface Running {
@@ -14,11 +17,11 @@ interface Running {
 }
 
 /**
- * One `sh` for scripts that would leave damage in the middle, such as those that write into a file that stands. Each
- * comes to its end once it has begun, whatever becomes of the connection, and none waits for another.
+ * One `sh` for scripts that would leave damage in the middle, such as those that write into an existing file.
+ * Each comes to its end once it has begun, whatever becomes of the connection, and none waits for another.
  */
 export class LastingShell {
-  /** It takes no more scripts. */
+  /** The shell takes no more scripts. */
   isOver = false;
   private readonly running = new Map<string, Running>();
   private readonly channel: Promise<ClientChannel>;
@@ -40,7 +43,7 @@ export class LastingShell {
     clearTimeout(this.idle);
     const id = randomUUID();
     const ended = new Promise<number>((succeed, fail) => this.running.set(id, { succeed, fail }));
-    // The whole is one command: of half a script nothing is done.
+    // The whole is one command, so that nothing runs when only half of it arrives.
     const job = `{ (\n${script}\n) </dev/null >/dev/null 2>&1\nprintf '%s %s\\n' ${id} $?; } &\n`;
     this.channel.then((channel) => channel.write(bytesOfText(job))).catch(() => {});
     try {
@@ -66,14 +69,14 @@ export class LastingShell {
       }
     });
     channel.stderr.resume();
-    // The close that follows tells all that there is to know.
+    // The close event that follows an error ends the shell.
     channel.on('error', () => {});
     channel.on('close', (exitCode?: number | null) => {
-      // Of a line that was cut nobody knows what the server has read.
+      // When the line was cut, nobody knows what the server has read.
       const isRefused = typeof exitCode === 'number' && !hasBegun;
       this.end(new CommandError(isRefused ? 'COMMAND_NOT_RUN' : 'COMMAND_UNKNOWN'));
     });
-    // The next connection hangs up whatever this one leaves.
+    // The scripts ignore hang-ups, since the next connection hangs up all that this one leaves.
     channel.write(`trap '' HUP\nprintf '%s\\n' ${mark}\n`);
   }
 

@@ -5,7 +5,7 @@ import { CodedError } from '../../../common/errors';
 /** Requests that are larger than 250 KB take two trips on most servers. */
 const REQUEST_BYTES = 128 * 1024;
 
-/** What neither the system nor the server calls a failure. */
+/** A piece of a file is incomplete, though neither the system nor the server has reported a failure. */
 export class PieceError extends CodedError<'PIECE_MISSING' | 'PIECE_NOT_WRITTEN'> {
   constructor(code: PieceError['code']) {
     super(code, code);
@@ -44,7 +44,7 @@ export class LocalFile {
     return this.file.close();
   }
 
-  /** Writes a piece that the server gives. */
+  /** Fetches a piece from the server and writes it to the file. */
   async fill(offset: number, length: number, read: AskServer): Promise<void> {
     const block = this.takeBlock(length);
     await inRequests(block, offset, read);
@@ -56,7 +56,7 @@ export class LocalFile {
     this.blocks.push(block);
   }
 
-  /** Reads a piece that the server takes. */
+  /** Reads a piece of the file and sends it to the server. */
   async empty(offset: number, length: number, write: AskServer): Promise<void> {
     const block = this.takeBlock(length);
     for (let done = 0; done < length; ) {
@@ -68,7 +68,7 @@ export class LocalFile {
     this.blocks.push(block);
   }
 
-  /** Something may still arrive in the block of a piece that has failed, so that one never comes back. */
+  /** The block of a piece that has failed isn't used again, since something may still arrive in it. */
   private takeBlock(length: number): Buffer {
     const block = this.blocks.pop();
     return block?.length === length ? block : Buffer.allocUnsafeSlow(length);

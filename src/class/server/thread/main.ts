@@ -1,6 +1,7 @@
 /**
- * The thread in which remote files and commands live: connections with servers, whose encryption takes time, and the
- * local files that are moved over them. Beside all that, no terminal would answer a key at once.
+ * The thread for remote files and commands. It holds the connections with servers, whose encryption takes
+ * time, and the local files that are moved over them. In the program's main thread, all this would keep
+ * terminals from answering a key at once.
  */
 import { parentPort } from 'node:worker_threads';
 import { keepBytesOfNames } from '../../../common/library_names';
@@ -24,7 +25,7 @@ const clients = new Map<number, ThreadClient>();
 const running = new Map<number, AbortController>();
 const post = (reply: Reply, transfer: ArrayBuffer[] = []) => parentPort?.postMessage(reply, transfer);
 
-// One server's mistake must not end everybody's transfers.
+// An unexpected error with one server must not end everybody's transfers.
 process.on('uncaughtException', (error) => console.error(error));
 process.on('unhandledRejection', (error) => console.error(error));
 

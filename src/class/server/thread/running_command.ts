@@ -26,17 +26,19 @@ import {
 } from './guarded_script';
 
 /**
- * After the exit code the outputs may still bring something. Whatever has been left in the background keeps them open, so
- * they count as read once they are silent for so long.
+ * After the exit code the outputs may still bring something. Processes that were left in the background keep
+ * them open, so they count as read once they are silent for so long.
  */
 const SILENCE_MS = 400;
-/** Something that writes on and on is no longer waited for. */
+/** The wait for such output ends after this time, also when something writes on and on. */
 const LAST_WORDS_MS = 3000;
 
-/** What a shell gives for a command that was killed, where the server starts one around ours. */
+/**
+ * The exit code that a shell gives for a command that was killed, where the server starts one around ours.
+ */
 const KILLED = 137;
 
-/** What `runCommand` does in the thread that holds the connection. */
+/** Runs a command in the thread that holds the connection; see `runCommand` in `../command`. */
 export async function runInThread(
   client: Client,
   command: string,
@@ -69,7 +71,7 @@ export class LongCommand {
     tell: (event: ThreadClientEvent) => void,
   ) {
     this.running = new RunningCommand(options, tell, outlivingScript);
-    // Whoever waits hears of it.
+    // A failure reaches those who call `wait`. If nobody does, it is no unhandled error.
     this.running.end.catch(() => {});
     this.running.start(client, command);
   }
@@ -146,7 +148,7 @@ class RunningCommand {
     }
   }
 
-  /** The first reason counts. */
+  /** Stops the command, or the wait for one that must run to its end. Only the first reason counts. */
   stop(code: CommandErrorCode): void {
     if (this.stoppedFor) return;
     this.stoppedFor = code;
@@ -160,14 +162,14 @@ class RunningCommand {
     this.killLimit = setTimeout(
       () => {
         this.fail(this.failure('COMMAND_UNKNOWN'));
-        // Nothing more is sent: of half a script nothing is done.
+        // Nothing more is sent, and a script that has arrived only in part doesn't run.
         channel.close();
       },
       KILL_LIMIT_MS + (mayEnd ? ASK_LIMIT_MS : 0),
     );
     if (runsToEnd) return;
     if (this.toScript && this.stdout.hasBegun) channel.write(STOP_LINE);
-    // A login whose start files hang has no guard yet that would hear the end of its input.
+    // While the login's start files hang, there is no guard yet that would notice the end of the input.
     else if (this.stdout.hasBegun) channel.end();
     else channel.signal('KILL');
   }
@@ -176,7 +178,7 @@ class RunningCommand {
     this.channel = channel;
     this.stdout.read(channel);
     this.stderr.read(channel.stderr);
-    // The close that follows tells all that there is to know.
+    // The close event that follows an error ends the command.
     channel.on('error', () => {});
     channel.on('data', () => this.tellBegun());
     for (const stream of [channel, channel.stderr]) stream.on('data', () => this.finishWhenSilent());
@@ -188,18 +190,20 @@ class RunningCommand {
     const { runsToEnd, input } = this.options;
     const toScript = this.toScript ?? (runsToEnd ? lastingScript : guardedScript);
     const script = toScript(command, this.mark, input);
-    // Names of files in it may be no UTF-8.
+    // The script may hold names of files that aren't UTF-8.
     channel.write(bytesOfText(script));
   }
 
-  /** Whoever has to end in its middle finds it again by this. */
+  /**
+   * Tells the program which shell runs a command that may outlive it, so that the command can be found again.
+   */
   private tellBegun(): void {
     const { lasting } = this;
     if (this.isTold || !lasting || !(this.toScript || this.options.runsToEnd)) return;
     this.isTold = true;
     this.tell({ lasting, isOver: false });
     const tellOver = () => this.tell({ lasting, isOver: true });
-    // Of one that nobody has heard of any more, nobody can say that.
+    // A command whose end is unknown may still run, so it isn't reported as over.
     this.end.then(tellOver, (error: CommandError) => error.left || tellOver());
   }
 
@@ -217,14 +221,14 @@ class RunningCommand {
     this.silence = setTimeout(
       () => {
         this.finish(exit.code, exit.signal);
-        // What goes on in the background has somebody else to read it.
+        // Processes that go on in the background have readers on the server, which take what they print.
         if (this.toScript) this.channel?.close();
       },
       Math.min(SILENCE_MS, left),
     );
   }
 
-  /** Since it was asked last. */
+  /** What the command has printed since the last call. */
   soFar(): CommandResult {
     return this.told(null, '');
   }
@@ -233,12 +237,12 @@ class RunningCommand {
     clearTimeout(this.killLimit);
     clearTimeout(this.silence);
     const { stdout, stderr, stoppedFor } = this;
-    // It may have come to its end while it was being stopped.
+    // A command may have come to its own end while it was being stopped.
     const isKilled = signal !== '' || exitCode === KILLED || stoppedFor === 'COMMAND_OUTPUT_LIMIT';
     if (exitCode === null && !signal) this.fail(this.failure('COMMAND_UNKNOWN'));
     else if (stoppedFor && isKilled) this.fail(this.failure(stoppedFor));
     else if (!stdout.hasBegun) this.fail(notRun(stderr.before || stdout.before));
-    // The library puts "SIG" before the server's name.
+    // The library puts "SIG" before the signal's name.
     else this.succeed(this.told(exitCode, signal.replace(/^SIG/, '')));
   }
 
@@ -263,20 +267,20 @@ class RunningCommand {
   }
 }
 
-/** With the reason that the server gives. */
+/** The error for a command that wasn't run, with the reason that the server gives. */
 export function notRun(said: string): CommandError {
   const [path, reason] = [say('SSH_COMMAND_NOT_RUN'), said.trim()];
   return new CommandError('COMMAND_NOT_RUN', reason ? say('REASON_AT', { path, reason }) : path);
 }
 
-/** Of what comes before the mark, the last so many characters say why there is none. */
+/** So many characters before the mark are kept: when no mark comes, they say why. */
 const MAX_BEFORE_CHARS = 1000;
 
 /** What a command prints, from its mark on: start files of a login may print something first. */
 class Output {
   hasBegun = false;
   before = '';
-  /** Its id and its start, as the server has told them. */
+  /** The shell's id and start time, as the script has printed them. */
   shell = '';
   private readonly decoder = new StringDecoder('utf8');
 
@@ -286,7 +290,7 @@ class Output {
     private readonly onLimit: () => void,
   ) {}
 
-  /** Reads on past the limit, or the command would stand still. */
+  /** Reads everything, also beyond the limit, or the command would stand still. */
   read(stream: Readable): void {
     stream.on('data', (block: Buffer) => {
       const text = this.decoder.write(block);

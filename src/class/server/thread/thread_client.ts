@@ -50,7 +50,7 @@ export type PlainRequest =
   | 'ext_openssh_statvfs'
   | 'unlink';
 
-/** As it was when it was opened. */
+/** A local file as it was when it was opened. */
 export interface OpenLocalFile {
   id: number;
   size: number;
@@ -62,18 +62,23 @@ interface Protocol {
   exec(channel: number, command: string, wantsReply: boolean): void;
 }
 
-/** Where distributions keep the program. Any login shell can read this line. */
+/**
+ * Starts the server's program for files as root, from the folders where distributions keep it. Any login
+ * shell can read this line.
+ */
 const ROOT_FILES =
   `exec sh -c 'for one in /usr/lib/openssh /usr/libexec/openssh /usr/lib/ssh /usr/libexec /usr/lib; do
 [ ! -x $one/sftp-server ] || exec sudo -n -H $one/sftp-server;
 done; exit 127'`.replaceAll('\n', ' ');
 
-/** Whoever waits for signs of life looks every second. */
+/** The program hears of answers no more often than this: its limits for silence look every second. */
 const HEARD_EVERY_MS = 500;
-/** Within the time of every such look. */
+/** Shorter than the second after which the limits for silence look again. */
 const STORING_EVERY_MS = 900;
 
-/** Milliseconds. Whoever opens a folder waits no longer until another way to the server is looked for. */
+/**
+ * Milliseconds. A person who opens a folder waits no longer until another way to the server is looked for.
+ */
 const PATIENCE = { answered: 2000, silent: 4000 };
 
 type Answer<T> = (error?: Error | null, value?: T) => void;
@@ -94,7 +99,7 @@ export class ThreadClient {
   private answers = 0;
   private heardAt = 0;
   private heartbeat: Heartbeat | undefined;
-  /** So many calls wait for their answers. */
+  /** The number of calls that wait for their answers. */
   private waiting = 0;
   private acceptKey: ((valid: boolean) => void) | undefined;
   private takeAnswers: ((answers: string[]) => void) | undefined;
@@ -131,12 +136,12 @@ export class ThreadClient {
     this.takeAnswers?.(answers);
   }
 
-  /** Takes leave of the server. */
+  /** Tells the server that the connection ends. */
   end(): void {
     this.client.end();
   }
 
-  /** Looks whether the line still carries anything for as long as somebody waits for what was asked over it. */
+  /** Waits for the answer to a call, and checks meanwhile that the line still carries anything. */
   async watch<T>(asked: T): Promise<Awaited<T>> {
     this.waiting += 1;
     this.heartbeat?.expect();
@@ -152,7 +157,7 @@ export class ThreadClient {
     if (this.waiting > 0) this.heartbeat?.expect();
   }
 
-  /** Nobody will call it any more. */
+  /** The program will call nothing of this client any more. */
   get isOver(): boolean {
     return this.isDestroyed && this.localFiles.size === 0 && this.opening === 0;
   }
@@ -172,7 +177,7 @@ export class ThreadClient {
       this.client.sftp((error, files) => {
         if (error) return reject(error);
         this.files = files;
-        // What can't be read ends the channel, and the close that follows reports it.
+        // An answer that can't be read ends the channel, and the close event that follows reports it.
         files.on('error', () => {});
         files.on('close', () => this.tell({ filesClosed: true }));
         resolve();
@@ -180,14 +185,17 @@ export class ThreadClient {
     });
   }
 
-  /** The library can only ask for the server's own way to files, which leads to those of the login. */
+  /**
+   * The library can only ask for the server's own file service, which has the rights of the login. So that
+   * request is replaced by a command that starts the same service as root.
+   */
   private startFilesAsRoot(): void {
     const { _protocol: protocol } = this.client as unknown as { _protocol: Protocol };
     protocol.subsystem = (channel, _name, wantsReply) => protocol.exec(channel, ROOT_FILES, wantsReply);
   }
 
   async ask(_call: CallContext, request: PlainRequest, ...args: unknown[]): Promise<unknown> {
-    // Until its disk has stored a file, a server answers nothing else, and that is no silence.
+    // While a server's disk stores a file, the server answers nothing else. That doesn't count as silence.
     const storing =
       request === 'ext_openssh_fsync' ? setInterval(() => this.heard(), STORING_EVERY_MS) : undefined;
     try {
@@ -199,7 +207,7 @@ export class ThreadClient {
     }
   }
 
-  /** The pieces of a `PackedList`, since the program only passes them on to the page. */
+  /** Gives the pieces of a `PackedList`, since the program only passes them on to the page. */
   async listDirectory(
     call: CallContext,
     path: string,
@@ -213,7 +221,7 @@ export class ThreadClient {
     return piecesOf(await unlessSilent(readListing(files, path, without), () => this.answers, late));
   }
 
-  /** May give less than was asked for; nothing at the file's end. */
+  /** May give fewer bytes than were asked for, and gives none at the file's end. */
   async read(_call: CallContext, file: Buffer, position: number, length: number): Promise<Buffer> {
     const block = Buffer.allocUnsafeSlow(length);
     return block.subarray(0, await this.readInto(block, file, position));
@@ -231,7 +239,10 @@ export class ThreadClient {
     this.commands.set(id, new LongCommand(this.client, command, options, this.tell));
   }
 
-  /** One that has ended is forgotten once somebody has heard of it. */
+  /**
+   * Gives what a command has printed since the last call. A command that has ended is forgotten once somebody
+   * has heard of it.
+   */
   async waitForCommand({ signal }: CallContext, id: string, limitMs: number): Promise<CommandNews> {
     const command = this.commands.get(id);
     if (!command) throw new CommandError('COMMAND_UNKNOWN');
@@ -245,7 +256,7 @@ export class ThreadClient {
     }
   }
 
-  /** Waits for all of them, or kills them. */
+  /** Waits for all long commands to end, or kills them. */
   async endCommands(_call: CallContext, kills: boolean): Promise<void> {
     const commands = [...this.commands.values()];
     if (kills) for (const command of commands) command.kill();
@@ -312,7 +323,7 @@ export class ThreadClient {
     return file;
   }
 
-  /** Gives how many bytes have come; none at the file's end. */
+  /** Gives how many bytes were read; zero at the file's end. */
   private async readInto(block: Buffer, file: Buffer, position: number): Promise<number> {
     const reading = this.answered<number>((files, answer) =>
       files.read(file, block, 0, block.length, position, answer),
