@@ -3,15 +3,15 @@ import { reactive, ref } from 'vue';
 
 export type ToolboxFeature = 'login' | 'command' | 'aiAgent';
 
-/** Where the person is in the program: what the navigation, the title bar and the screens share. */
+/** Where the person is in the program. The navigation, the title bar and the screens share this. */
 export const useAppStore = defineStore('appStore', () => {
   /** 1 shows an entry of the side navigation, 0 hides it. */
   const menuData = reactive({ terminal: 1, ftp: 1, panel: 1 });
-  /** The side pane of the current screen is unfolded. */
+  /** Whether the side pane of the current screen is unfolded. */
   const issUnfold = ref(true);
-  /** What the terminal screen's side pane holds; 1 is its server list. */
+  /** What the side pane of the terminal screen shows; 1 is the server list. */
   const memActive = ref(1);
-  /** One width for the side panes of all screens. */
+  /** The width of the side panes, the same for all screens. */
   const leftSideWidth = ref(300);
   const toolboxOpenMenus = ref<ToolboxFeature[]>([]);
   const toolboxActiveMenu = ref<ToolboxFeature>();

@@ -9,13 +9,15 @@ import { watchAttention } from './account/attention';
 import { LoginPoll } from './account/login_poll';
 
 const SIGN_IN_PAGE = '/login/authorize?pageType=kv-term';
-/** Switching back and forth between windows must not turn into a request each time. */
+/**
+ * Milliseconds between two refreshes, so that switching between windows doesn't cause a request each time.
+ */
 const RETURN_REFRESH_SPACING = 1000;
 
 interface RefreshOptions {
-  /** Asks anew even while another refresh is under way. */
+  /** Asks again even while another refresh is under way. */
   force?: boolean;
-  /** Left out, the subscriptions are read only when they may have changed. */
+  /** Whether to read the subscriptions. By default they are read only when they may have changed. */
   refreshSubscription?: boolean;
 }
 
@@ -28,16 +30,16 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
   const avatar = ref('');
   const subscriptionList = ref<CloudSubscription[]>([]);
   const credit = ref<number>();
-  /** The service has ended the sign-in, and nothing is synced any more. */
+  /** Whether the service has ended the sign-in, so that nothing is synced any more. */
   const signInEnded = ref(false);
 
-  /** Where the service has the picture; `avatar` holds it whole. */
+  /** The address that the service gave for the picture. `avatar` holds the picture itself. */
   let avatarAddress = '';
   const accountAnswer = useNewestAnswer();
   const creditAnswer = useNewestAnswer();
   let refreshing: Promise<boolean> | undefined;
 
-  /** True once the account was read. Only a clear "signed out" takes a known account away. */
+  /** Reads the account; true when that worked. Only a clear "signed out" removes a known account. */
   function refreshAccount(options: RefreshOptions = {}): Promise<boolean> {
     if (refreshing && !options.force) return refreshing;
     const run: Promise<boolean> = readAccount(options.refreshSubscription)
@@ -76,7 +78,7 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
     void showAvatar(typeof user.avatar === 'string' ? user.avatar.trim() : '');
   }
 
-  /** One that can't be had is asked for again when the account has another. */
+  /** Loads the account's picture. If that fails, it is tried again only when the account has another one. */
   async function showAvatar(address: string): Promise<void> {
     if (address === avatarAddress) return;
     avatarAddress = address;
@@ -84,7 +86,7 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
     if (address === avatarAddress) avatar.value = answer?.ok ? answer.data : '';
   }
 
-  /** False when the account is being read anew by now. */
+  /** False when another refresh of the account has begun meanwhile. */
   async function readSubscriptions(): Promise<boolean> {
     const answer = await accountAnswer.ask(window.cloud.getSub());
     if (!answer?.ok) return answer !== undefined;
@@ -103,7 +105,7 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
     accountStateResolved.value = true;
   }
 
-  /** Signs the page out at once; a refresh under way can't bring the account back. */
+  /** Signs the page out at once. A refresh that is under way can't bring the account back. */
   function resetAccount(): void {
     stopLoginMonitoring();
     accountAnswer.forget();
@@ -127,7 +129,7 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
     stopLoginMonitoring,
   );
 
-  /** Opens the sign-in page in the system's browser; fails when that can't be done. */
+  /** Opens the sign-in page in the system's browser, or throws when that can't be done. */
   async function login(): Promise<void> {
     accountStateResolved.value = false;
     loginPending.value = true;

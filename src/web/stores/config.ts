@@ -5,20 +5,23 @@ import { THEMES, type Theme } from '../../rules/settings';
 import type { ServiceResult } from '../../types/service_result';
 import { useSaveQueue } from './save_queue';
 
-/** Page storage keeps the theme of last time, since the settings arrive only after the first picture. */
+/**
+ * The theme is also kept in the page's storage, since the settings arrive only after the window is first
+ * drawn.
+ */
 const STORAGE_KEY = 'THEME';
 
 export type SettingsSection =
   'account' | 'system' | 'localWorkspace' | 'settings' | 'agentPool' | 'shortcuts' | 'theme' | 'update';
 
-/** The parts of the section for this machine. */
+/** The parts of the settings section "localWorkspace". */
 export type LocalSettingsPart = 'terminal' | 'files' | 'transfer';
 
 export function normaliseTheme(value: unknown): Theme {
   return THEMES.find((theme) => theme === value) ?? 'light';
 }
 
-/** The program's look, and the way into the settings from any screen. */
+/** The program's theme, and the way into the settings from any screen. */
 export const useConfigStore = defineStore('CONFIG', () => {
   const theme = ref(normaliseTheme(localStorage.getItem(STORAGE_KEY)));
   const themeReady = ref(false);
@@ -38,7 +41,7 @@ export const useConfigStore = defineStore('CONFIG', () => {
     (color) => {
       document.documentElement.dataset.theme = color === 'dark' ? 'dark' : '';
     },
-    // Ahead of everything else that reacts, since others read colours from the styles.
+    // Runs before everything else that watches the theme, since others read colours from the styles.
     { immediate: true, flush: 'sync' },
   );
 
@@ -47,10 +50,10 @@ export const useConfigStore = defineStore('CONFIG', () => {
     localStorage.setItem(STORAGE_KEY, next);
   }
 
-  /** What the settings hold already and the page doesn't show yet, because a later save was under way. */
+  /** A theme that the settings hold but the page doesn't show yet, because a later save was under way. */
   let confirmed: Theme | undefined;
 
-  /** The page takes the last theme that the settings hold, once all saves are through. */
+  /** Saves a theme. The page shows the last one that the settings hold, once all saves are done. */
   async function saveTheme(next: Theme): Promise<ServiceResult> {
     themeSaveVersion.value += 1;
     const version = themeSaveVersion.value;
@@ -67,7 +70,7 @@ export const useConfigStore = defineStore('CONFIG', () => {
   const localWorkspaceSettingsSection = ref<LocalSettingsPart>('terminal');
   const settingModelOpen = ref(false);
 
-  /** Opens the settings dialog, without a section where it was last. */
+  /** Opens the settings dialog at a section, or by default where it was last. */
   function openSettings(section?: SettingsSection, part?: LocalSettingsPart): void {
     if (section) settingPath.value = section;
     if (part) localWorkspaceSettingsSection.value = part;

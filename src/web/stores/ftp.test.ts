@@ -22,7 +22,7 @@ test('the newest connection comes last, and one that is open already only gets a
     ['b', 'b'],
   ]);
   expect(store.ftpKey).toBe('a');
-  // Whoever follows the person sees each time, also the same connection again.
+  // Watchers see every activation, even two of the same connection.
   store.activateFtpConnection('a');
   store.activateFtpConnection('');
   expect(store.ftpConnectionActivation).toEqual({ id: 'a', sequence: 4 });

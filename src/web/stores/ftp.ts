@@ -6,7 +6,7 @@ import type { FtpAccess } from '../../types/saved_ftp';
 export interface FtpTab {
   /** Unique within its connection. */
   key: number;
-  /** Of the session; empty while there is none. */
+  /** The session's id; empty while there is no session. */
   taskId: string;
   /** 0 waiting, 1 connected, 2 failed or closed. */
   status: 0 | 1 | 2;
@@ -14,10 +14,10 @@ export interface FtpTab {
 }
 
 export interface FtpConnection {
-  /** Of the saved connection, or a number for one that isn't saved. */
+  /** The saved connection's id, or a number for a connection that isn't saved. */
   id: string;
   name: string;
-  /** How its tabs connect; an edit of the saved connection replaces this. */
+  /** The access data with which new tabs connect. An edit of the saved connection replaces it. */
   body: FtpAccess;
   tabList: FtpTab[];
 }
@@ -27,7 +27,7 @@ const TAB_NAME = 'FTP';
 /** The open FTP connections with their tabs, the newest last. */
 export const useFtpStore = defineStore('FTP', () => {
   const ftpDataConnect = ref<FtpConnection[]>([]);
-  /** The id of the one on screen; empty while none is open. */
+  /** The id of the connection on screen; empty while none is open. */
   const ftpKey = ref('');
   const ftpConnectionActivation = ref({ id: '', sequence: 0 });
 
@@ -35,13 +35,19 @@ export const useFtpStore = defineStore('FTP', () => {
     return ftpDataConnect.value.find((connection) => connection.id === id);
   }
 
-  /** Whoever watches sees a second activation of the same connection too. */
+  /**
+   * Notes that the person went to a connection. The number lets watchers see a second activation of the same
+   * one, too.
+   */
   function activateFtpConnection(id: string): void {
     if (!id) return;
     ftpConnectionActivation.value = { id, sequence: ftpConnectionActivation.value.sequence + 1 };
   }
 
-  /** Opens a connection with a first tab. One that is open already gets another, and stays as it is. */
+  /**
+   * Opens a connection with a first tab. If it is open already, it gets another tab and keeps its access
+   * data.
+   */
   function setFtpDataConnect({ id, name, body }: Omit<FtpConnection, 'tabList'>): void {
     if (!findConnection(id)) ftpDataConnect.value.push({ id, name, body, tabList: [] });
     const tabs = findConnection(id)?.tabList;
@@ -50,20 +56,22 @@ export const useFtpStore = defineStore('FTP', () => {
     activateFtpConnection(id);
   }
 
-  /** Chosen by a person, who goes on working there. Does nothing for one that isn't open. */
+  /**
+   * Shows a connection that the person has chosen, where they go on working. Does nothing if it isn't open.
+   */
   function showConnection(id: string): void {
     if (!findConnection(id)) return;
     ftpKey.value = id;
     activateFtpConnection(id);
   }
 
-  /** Takes a connection off the page; the last of the others follows the one that was shown. */
+  /** Removes a connection from the page. If it was on screen, the last of the others takes its place. */
   function removeFtpConnection(id: string): void {
     ftpDataConnect.value = ftpDataConnect.value.filter((connection) => connection.id !== id);
     if (ftpKey.value === id) ftpKey.value = ftpDataConnect.value.at(-1)?.id ?? '';
   }
 
-  /** For a connection that isn't saved: no other open one has it. */
+  /** A free id for a connection that isn't saved. */
   function freeId(): string {
     let number = ftpDataConnect.value.length;
     while (findConnection(String(number))) number += 1;
@@ -83,7 +91,7 @@ export const useFtpStore = defineStore('FTP', () => {
   };
 });
 
-/** Its number is one that no tab of the list has reached. */
+/** A new tab, whose number is higher than that of any other tab in the list. */
 function newTab(tabs: FtpTab[]): FtpTab {
   const numbers = tabs.map(({ name }) => Number(name.slice(TAB_NAME.length)));
   return {

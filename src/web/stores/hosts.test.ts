@@ -51,7 +51,7 @@ test('whoever waits for the hosts gets what is saved at the call, and open serve
     ['old', 'old'],
   ]);
 
-  // A refresh that fails must not pass for one that has worked.
+  // A refresh that fails must not count as one that worked.
   refusal = { ok: false, error: 'locked' };
   const refused = hosts.reload();
   await answer();

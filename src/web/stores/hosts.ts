@@ -6,28 +6,28 @@ import { keepRead } from './live_records';
 import { currentAccess } from './saved/host_access';
 import { useTerminalStore } from './terminal';
 
-/** The saved hosts as they are now, whoever changes them: this page, or a sync. */
+/** The saved hosts as they are now, even if a sync changes them. */
 export const useHostsStore = defineStore('hosts', () => {
   /** Missing until the hosts have been read. */
   const tree = shallowRef<HostTree>();
   const hosts = computed(() => [...(tree.value?.ungroupedTerminals ?? []), ...hostsOf(tree.value?.groups)]);
   const byId = computed(() => new Map(hosts.value.map((host) => [host.id, host])));
 
-  /** How often they have been changed, and how often when what is known was read. */
+  /** Counts changes of the hosts. `known` is the count when the present list was read. */
   let changes = 0;
   let known = -1;
   window.records_callbacks.on((lists) => {
     if (lists.includes('hosts')) changes += 1;
   });
 
-  /** Keeps what is known when the hosts can't be had. */
+  /** Reads the hosts. After a failure, the last list stays. */
   async function read(): Promise<ServiceResult<unknown>> {
     const before = changes;
     const answer = await window.terminal.list();
     if (answer.ok) {
       known = before;
       tree.value = answer.data;
-      // Their tabs stay as they are.
+      // Open servers take over their changed records. Their tabs stay as they are.
       await Promise.all(useTerminalStore().serverList.map(currentAccess));
     }
     return answer;

@@ -4,10 +4,16 @@ import type { RecordList } from '../../types/record_list';
 import type { ServiceResult } from '../../types/service_result';
 import { readAgain } from '../read_again';
 
-/** In milliseconds. A sync changes records in many quick steps, and thousands of hosts take a while to read. */
+/**
+ * Milliseconds between two readings. A sync changes records in many quick steps, and thousands of hosts take
+ * a while to read.
+ */
 const RELOAD_SPACING = 250;
 
-/** Acts after every change, whoever makes it: this page, or a sync. It ends with the component that asks for it. */
+/**
+ * Calls `act` after every change of a list, by this page or a sync. This ends with the component that called
+ * it.
+ */
 export function onRecordsChange(list: RecordList, act: () => unknown): void {
   const actSoon = useThrottleFn(act, RELOAD_SPACING, true);
   const stop = window.records_callbacks.on((lists) => {
@@ -17,11 +23,11 @@ export function onRecordsChange(list: RecordList, act: () => unknown): void {
 }
 
 interface LiveRecords<T> {
-  /** Reads them at once, and answers when everything knows them as they are at the call. */
+  /** Reads the records now. Resolves when the page has them as they were at the call or later. */
   reload(): Promise<ServiceResult<T>>;
   /**
-   * Why there is nothing to show yet: empty while they are read for the first time, then what went wrong. Missing
-   * once they have been read.
+   * Why there are no records to show yet: empty while they are read for the first time, then the error.
+   * Undefined once they have been read.
    */
   unread: Readonly<Ref<string | undefined>>;
 }

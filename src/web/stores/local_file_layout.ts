@@ -5,12 +5,12 @@ import type { ServiceResult } from '../../types/service_result';
 import { codeOf } from '../failure';
 import { useSaveQueue } from './save_queue';
 
-/** Where the files stand beside this machine's terminals, and how much room they have. */
+/** Where the files of this machine stand beside its terminals, and how much room they have. */
 export const useLocalFileLayout = defineStore('localFileLayout', () => {
-  /** As this device has it. */
+  /** The layout that this device has stored. */
   let kept: LocalFileLayoutPreferences = { position: 'right', sideWidth: 420, bottomHeight: 280 };
   const layout = ref(kept);
-  /** The code of why it could not be read or kept. */
+  /** The error code if the layout could not be read or stored. */
   const error = ref<string>();
   const isLoaded = ref(false);
   const saves = useSaveQueue();
@@ -19,7 +19,7 @@ export const useLocalFileLayout = defineStore('localFileLayout', () => {
     const answer = await saves.save(call);
     error.value = answer.ok ? undefined : codeOf(answer);
     if (answer.ok) kept = answer.data;
-    // What was moved meanwhile is on its way.
+    // If another change has been made meanwhile, its own save is on the way.
     if (saves.count.value === 0) layout.value = kept;
     isLoaded.value ||= answer.ok;
   }
@@ -28,15 +28,15 @@ export const useLocalFileLayout = defineStore('localFileLayout', () => {
     layout,
     error: readonly(error),
     isBusy: computed(() => saves.count.value > 0),
-    /** Once for the page, and again after a failure. */
+    /** Reads the layout once for the page, and again after a failure. */
     async load(): Promise<void> {
       if (!isLoaded.value || error.value) await take(() => window.localFile.getLayoutPreferences());
     },
-    /** Holds at once; this device keeps it. */
+    /** Changes the layout at once, and stores it. */
     async change(changes: Partial<LocalFileLayoutPreferences>): Promise<void> {
       const next = { ...layout.value, ...changes };
       layout.value = next;
-      // What could not be read is left as it is.
+      // A layout that could not be read is not overwritten.
       if (isLoaded.value) await take(() => window.localFile.setLayoutPreferences({ ...next }));
     },
   };

@@ -2,22 +2,22 @@ import { defineStore } from 'pinia';
 import { ref } from 'vue';
 import type { LocalTerminalProfileEntry } from '../../types/local_terminal';
 
-/** What a pane was opened with. */
+/** What a terminal pane was opened with. */
 interface LocalPane {
   profile: LocalTerminalProfileEntry;
   workingDirectory: string | null;
-  /** It has opened by itself, with this machine's workspace. */
+  /** Whether the pane has opened by itself, when this machine's workspace was opened. */
   isFirst?: boolean;
 }
 
-/** The files of a tab. */
+/** The files that a tab shows. */
 export interface TabFiles {
-  /** The tab shows nothing else. */
+  /** Whether the tab shows nothing but files. */
   alone: boolean;
-  /** Where they begin, in place of the folder that was open last. */
+  /** The folder to begin in, instead of the one that was open last. */
   initialPath?: string | undefined;
   open: boolean;
-  /** There is no room for the terminals beside them. */
+  /** Whether the files cover the terminals, because there is no room beside them. */
   covering: boolean;
 }
 
@@ -27,12 +27,12 @@ interface LocalTab {
   files: TabFiles;
 }
 
-/** What is open of this machine. */
+/** The tabs and panes of this machine that are open. */
 export const useLocalWorkspaceStore = defineStore('localWorkspace', () => ({
   tabs: ref<LocalTab[]>([]),
   activeTabId: ref(''),
-  /** By their ids. */
+  /** The panes by their ids. */
   panes: ref<Partial<Record<string, LocalPane>>>({}),
-  /** The list of copies and moves. */
+  /** Whether the list of copies and moves is open. */
   transferPanelOpen: ref(false),
 }));

@@ -21,11 +21,11 @@ beforeEach(() => {
 
 type Sent = [status: number, done?: number, total?: number, message?: string];
 
-/** The cloud's side of a step: its events come first, then its answer. */
+/** Plays the cloud's part in a step: its events come first, then its answer. */
 function plays(type: 'pull' | 'push', events: Sent[], answer: unknown) {
   const { updateSync } = useMonitorStore();
   return async () => {
-    // Sent, but still in the queue when the answer is there.
+    // These events are sent, but still in the queue when the answer is there.
     setTimeout(() => {
       for (const [status, done = 0, total = 0, message = ''] of events) {
         updateSync({ type, status, done, total, message } satisfies SyncEvent);

@@ -24,13 +24,16 @@ interface SyncProgressState {
 
 const newProgress = (): SyncProgressState => ({ phase: 'idle', pull: newStep(), push: newStep() });
 
-/** The sync that the person started, as its progress dialog shows it. */
+/** The sync that the person started, for its progress dialog. */
 export const useMonitorStore = defineStore('monitor', () => {
   const scheduleShow = ref(false);
   const scheduleData = ref(newProgress());
   const isSyncing = ref(false);
   let running: Promise<void> | undefined;
-  /** The run whose answers and events count; it loses this when the account turns out to be signed out. */
+  /**
+   * The sync whose answers and events count. Another value means that it was given up, because the account is
+   * signed out.
+   */
   let activeRun: symbol | undefined;
 
   const hasSchedule = computed(() => scheduleData.value.phase !== 'idle');
@@ -135,10 +138,10 @@ export const useMonitorStore = defineStore('monitor', () => {
   };
 });
 
-/** What went wrong, possibly without words; undefined when nothing did. */
+/** Runs one half of the sync. Gives the error, which may be empty; undefined when it worked. */
 async function callCloud(name: SyncStepName): Promise<string | undefined> {
   const answer: unknown = await window.cloud[name]();
-  // Events sent ahead of the answer may still stand in the queue, and they know more than it does.
+  // Events that were sent before the answer may still be in the queue, and they say more than the answer.
   await new Promise((turn) => setTimeout(turn));
   if (answer === false) return '';
   return isFailedResult(answer) ? answer.error : undefined;

@@ -1,4 +1,6 @@
-/** Which of the tabs shows once some have closed: if it was one of them, the tab that takes its place. */
+/**
+ * The tab to show after some have closed. If the one in front was among them, that is the tab in its place.
+ */
 export function nextInFront(tabs: { id: string }[], closed: string[], inFront: string): string {
   if (!closed.includes(inFront)) return inFront;
   const left = tabs.filter(({ id }) => !closed.includes(id));

@@ -10,7 +10,7 @@ const tree = usePaneLayoutTree();
 let tabs = 0;
 const names = new Map<string, string>();
 
-/** A tab whose panes are named in the order in which they were split off. */
+/** Opens a tab whose panes get the letters in the order in which they were split off. */
 function openTab(splits: [from: string, direction: SplitDirection][] = [], letters = 'abcdefgh') {
   const id = `tab ${tabs++}`;
   const ids = [tree.ensureLayout(id).focusedPaneId];
@@ -155,7 +155,7 @@ test('a tab is connected when all its panes are, and failed as soon as one is', 
 });
 
 test('the neighbour on a side is the nearest pane there, of two the upper or left one', () => {
-  // a | b above c
+  // Pane a stands beside b, and b above c.
   const tab = openTab([row('a'), column('b')]);
   const next = (from: string, side: 'left' | 'right' | 'up' | 'down') =>
     names.get(tree.findAdjacentPane(tab.id, tab.pane(from), side));

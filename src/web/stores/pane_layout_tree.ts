@@ -14,8 +14,8 @@ import {
 } from './panes/pane_tree';
 
 /**
- * The arrangement of every tab's panes, on servers and on this machine. A layout is never changed in place:
- * each operation works on a copy, which takes the layout's place when everything has gone well.
+ * The arrangement of the panes in every tab, for servers and for this machine. A layout is never changed in
+ * place: each operation works on a copy, which replaces the layout if everything went well.
  */
 export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
   const layouts = shallowReactive(new Map<string, PaneLayout>());
@@ -50,7 +50,7 @@ export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
     return layout ? leavesOf(layout.root) : [];
   }
 
-  /** In reading order. */
+  /** The ids of a tab's panes in reading order. */
   function listPaneIds(tabId: string): string[] {
     return leavesIn(tabId).map(({ paneId }) => paneId);
   }
@@ -67,7 +67,7 @@ export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
     });
   }
 
-  /** Comes with every piece of output, and mostly says nothing new. */
+  /** Notes a pane's status. This is called with every piece of output, and mostly changes nothing. */
   function setPaneStatus(tabId: string, paneId: string, status: number, sessionId = ''): void {
     const known = leafOf(tabId, paneId);
     if (!known || (known.status === status && known.sessionId === sessionId)) return;
@@ -82,12 +82,12 @@ export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
     return layout && findPane(layout.root, paneId)?.leaf;
   }
 
-  /** Of the terminal that stands or stood in the pane; empty when there has been none. */
+  /** The session of the terminal that is or was last in the pane; empty when there has been none. */
   const getPaneSession = (tabId: string, paneId: string) => leafOf(tabId, paneId)?.sessionId ?? '';
 
   const isPaneRunning = (tabId: string, paneId: string) => leafOf(tabId, paneId)?.status === 1;
 
-  /** 2 as soon as one pane has failed, 1 when all are connected, otherwise 0. */
+  /** The status of a whole tab: 2 as soon as one pane has failed, 1 when all are connected, otherwise 0. */
   function getTabStatus(tabId: string): 0 | 1 | 2 {
     const leaves = leavesIn(tabId);
     if (leaves.some(({ status }) => status >= 2)) return 2;
@@ -98,7 +98,10 @@ export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
     return leavesIn(tabId).some(({ status }) => status === 1);
   }
 
-  /** With the size of the tab's area, both halves must be large enough to work in. */
+  /**
+   * Whether a pane can be split. With the size of the tab's area, both halves must be large enough to work
+   * in.
+   */
   function canSplit(tabId: string, paneId: string, direction: SplitDirection, size?: Size): boolean {
     const layout = layouts.get(tabId);
     return layout !== undefined && allowsSplit(layout, paneId, direction, size);
@@ -111,7 +114,7 @@ export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
     return change(tabId, (draft) => splitIn(draft, paneId, direction, leaf)) ? leaf.paneId : undefined;
   }
 
-  /** A tab keeps its last pane. */
+  /** Removes a pane, unless it is the tab's last one. */
   function removePane(tabId: string, paneId: string): boolean {
     return detachLeaf(tabId, paneId) !== undefined;
   }
@@ -121,7 +124,7 @@ export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
     return layout !== undefined && findPane(layout.root, paneId)?.parent !== undefined;
   }
 
-  /** Takes a pane out of its tab, for another one. */
+  /** Takes a pane out of its tab, so that another tab can have it. */
   function detachLeaf(tabId: string, paneId: string): PaneLeaf | undefined {
     let leaf: PaneLeaf | undefined;
     change(tabId, (draft) => {
@@ -138,7 +141,7 @@ export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
     return true;
   }
 
-  /** Two panes trade places; each place keeps its size. */
+  /** Lets two panes change places. Each place keeps its size. */
   function swapPanes(tabId: string, one: string, other: string): boolean {
     return change(tabId, (draft) => swapIn(draft, one, other));
   }
@@ -160,7 +163,7 @@ export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
     return !size || layoutFits(draft, size);
   }
 
-  /** The target with a pane of another tab; undefined when that can't be. */
+  /** The target's layout with a pane of another tab in it; undefined when that isn't possible. */
   function withPane(
     sourceTabId: string,
     paneId: string,
@@ -190,7 +193,7 @@ export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
     return true;
   }
 
-  /** The target with all panes of another tab; undefined when that can't be. */
+  /** The target's layout with all panes of another tab in it; undefined when that isn't possible. */
   function withTab(
     sourceTabId: string,
     targetTabId: string,
@@ -206,7 +209,7 @@ export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
     return withTab(...merge) !== undefined;
   }
 
-  /** Puts all panes of a tab into another one; they keep their ids, and so their sessions. */
+  /** Moves all panes of a tab into another one. They keep their ids, and so their sessions. */
   function mergeTabs(sourceTabId: string, targetTabId: string, direction: SplitDirection): boolean {
     const target = withTab(sourceTabId, targetTabId, direction);
     if (!target) return false;
@@ -232,7 +235,7 @@ export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
     });
   }
 
-  /** The pane next to another one on that side; empty when there is none. */
+  /** The id of the next pane on that side; empty when there is none. */
   function findAdjacentPane(tabId: string, paneId: string, side: PaneSide): string {
     const layout = layouts.get(tabId);
     return layout ? adjacentPane(layout, paneId, side) : '';

@@ -10,26 +10,32 @@ import { registerOpenPart } from '../open_parts';
 /** An opened web console of a saved panel. */
 interface PanelConsole {
   id: string;
-  /** Names the embedded view that shows it. */
+  /** Identifies the embedded view that shows the console. */
   key: string;
   title: string;
 }
 
-/** So long the end of a download can be read. */
+/** Milliseconds for which a download stays in the list after its end. */
 const ENDED_MS = 10_000;
 
 /** The opened web consoles of panels, and the groups that the panels are saved in. */
 export const usePanelStore = defineStore('PANEL', () => {
   const panelDataConnect = ref<PanelConsole[]>([]);
-  /** The console that was chosen last, or empty. It is on screen for as long as the route made for it is. */
+  /**
+   * The key of the console that was chosen last, or empty. It is on screen while the route of the consoles
+   * is.
+   */
   const panelKey = ref('');
-  /** Where each console is, by its key; some are heard of before they are opened here. */
+  /**
+   * The web address that each console shows, by the console's key. Some are known before the console is
+   * opened here.
+   */
   const addresses = ref(new Map<string, string>());
-  /** What consoles download, by its id, in the order in which it began. */
+  /** Downloads of the consoles by their ids, in the order in which they began. */
   const downloads = ref(new Map<string, ConsoleDownload & { key: string }>());
   const groups = shallowRef<PanelGroup[]>([]);
 
-  /** Leaves its place to its neighbour. */
+  /** Removes a console. If it was in front, its neighbour takes its place. */
   function removeConsole(key: string): void {
     addresses.value.delete(key);
     for (const { id, key: from, state } of [...downloads.value.values()])
@@ -40,7 +46,10 @@ export const usePanelStore = defineStore('PANEL', () => {
     if (panelKey.value === key) panelKey.value = panelDataConnect.value.at(Math.max(0, at - 1))?.key ?? '';
   }
 
-  /** Beside the one whose page has opened it, and in its place on screen. */
+  /**
+   * Adds a console that another one's page has opened, beside that one. It is also shown if the other one
+   * was.
+   */
   function addFurther(key: string, from: string): void {
     const at = panelDataConnect.value.findIndex((console) => console.key === from);
     const opener = panelDataConnect.value[at];
@@ -54,14 +63,15 @@ export const usePanelStore = defineStore('PANEL', () => {
     if (download.state !== 'running') setTimeout(() => downloads.value.delete(download.id), ENDED_MS);
   }
 
-  /** Worded for the question before the console closes. */
+  /** A console's running downloads, as texts for the question before it closes. */
   function runningDownloads(key: string, name: string): string[] {
     const running = [...downloads.value.values()].filter((one) => one.key === key && one.state === 'running');
     return running.map((one) => t('extra.ending.download', { name, file: one.name }));
   }
 
   const leave = new Map<string, () => void>();
-  // The window asks about them before it closes, whatever screen is open.
+  // Each console is registered with `open_parts.ts`, so that the window asks about its downloads before it
+  // closes, whatever screen is open.
   watch(
     panelDataConnect,
     (consoles) => {
@@ -81,7 +91,7 @@ export const usePanelStore = defineStore('PANEL', () => {
   );
 
   window.panel_console_callbacks.on((event: ConsoleEvent) => {
-    // By itself, or as the desktop closes any window; the person may be on another screen.
+    // A console can close by itself or through the desktop, while the person is on another screen.
     if (event.type === 'closed') removeConsole(event.key);
     else if (event.type === 'opened') addFurther(event.key, event.from);
     else if (event.type === 'moved') addresses.value.set(event.key, event.address);

@@ -11,12 +11,12 @@ export const useSavedFtpStore = defineStore('savedFtp', () => {
   const tree = shallowRef<FtpNode[]>([]);
   const byId = computed(() => new Map(recordsIn(tree.value).map((record) => [record.id, record])));
 
-  /** Keeps what is known when the connections can't be had. */
+  /** Reads the connections. After a failure, the last list stays. */
   async function read(): Promise<ServiceResult<unknown>> {
     const answer = await window.ftp.list('');
     if (!answer.ok) return answer;
     tree.value = answer.data;
-    // Open tabs stay as they are; what connects from now on does so by the new records.
+    // Open tabs stay as they are. New ones connect with the changed records.
     for (const connection of useFtpStore().ftpDataConnect) {
       const record = byId.value.get(connection.id);
       if (record) Object.assign(connection, detailsOf(record));
@@ -27,7 +27,7 @@ export const useSavedFtpStore = defineStore('savedFtp', () => {
   return { tree, byId, ...keepRead('ftp', read) };
 });
 
-/** The records alone, whatever groups they are in. */
+/** The connections without the groups that they are in. */
 function recordsIn(nodes: FtpNode[]): SavedFtpConnection[] {
   return nodes.flatMap((node) => (node.type === 'group' ? recordsIn(node.children) : node));
 }

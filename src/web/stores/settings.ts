@@ -6,13 +6,16 @@ import { onRecordsChange } from './live_records';
 
 type Reading = Promise<ServiceResult<AppSettings>>;
 
-/** The program's settings as they are now, whoever changes them: this page, another device, or the program itself. */
+/** The program's settings as they are now, even if another device or the program itself changes them. */
 export const useSettingsStore = defineStore('settings', () => {
-  /** Missing until they have been read, which the start of the page does. */
+  /** Missing until the settings have been read, which happens when the page starts. */
   const stored = shallowRef<AppSettings>();
   let newest: Reading;
 
-  /** Answers once `stored` is as new as the call. Never begins by waiting for an earlier reading, which may hang. */
+  /**
+   * Reads the settings, and resolves once `stored` is as new as this call. It doesn't wait for an earlier
+   * reading first, since that may hang.
+   */
   function reload(): Reading {
     const reading: Reading = window.settings.get().then((answer) => {
       if (reading !== newest) return newest;

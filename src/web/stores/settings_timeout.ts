@@ -1,6 +1,9 @@
 const LIMIT = 10_000;
 
-/** Runs a call of the settings service that must not hold the page up; gives it up when late or when aborted. */
+/**
+ * Runs a call of the settings service that must not hold the page up. Throws when it takes too long or is
+ * aborted.
+ */
 export async function withSettingsTimeout<T>(call: () => Promise<T>, signal: AbortSignal): Promise<T> {
   const disposed = () => new DOMException('Startup settings view disposed', 'AbortError');
   if (signal.aborted) throw disposed();

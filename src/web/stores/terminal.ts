@@ -10,7 +10,7 @@ import { usePaneLayoutTree } from './pane_layout_tree';
 /** What a tab of a server shows. */
 export const TabType = { terminal: 1, files: 2, terminalAndFiles: 3 } as const;
 
-/** What a tab is called, by its type, in the language in force. */
+/** The names of tabs by type, in the present language. */
 const tabLabels = (): Record<number, string> => ({
   [TabType.terminal]: t('word.terminal'),
   [TabType.files]: t('word.files'),
@@ -24,7 +24,7 @@ export interface ServerTab {
   taskId: string;
   /** One of `TabType`. */
   type: number;
-  /** Of a tab that shows files; terminals have theirs in the layout. */
+  /** The status of a tab that shows files. Terminals have theirs in the layout. */
   status: number;
   name: string;
 }
@@ -33,14 +33,17 @@ export interface ServerTab {
 export interface ServerConnection {
   /** Unique among the open servers: "terminal:" and the saved host's id, or "adhoc:" and a number. */
   key: string;
-  /** The saved host's id, or the number. */
+  /** The saved host's id, or the number in `key`. */
   id: string;
   name: string;
   iconName: string;
-  /** How its sessions connect. Those of a saved host lack its secrets until the first of them does. */
+  /**
+   * The access data with which sessions connect. For a saved host, the secrets are missing until the first
+   * session reads them.
+   */
   params: HostAccess;
   tabList: ServerTab[];
-  /** The tab that shows whenever the server does. */
+  /** The tab that is shown with the server. */
   activeTabId: string;
 }
 
@@ -61,7 +64,7 @@ export const useTerminalStore = defineStore('terminal', () => {
     return serverList.value.find((server) => server.key === key);
   }
 
-  /** Tabs that nobody has given another name speak the new language. */
+  /** When the language changes, tabs that nobody has renamed get their new names. */
   watch(tabLabels, (labels, before) => {
     for (const tab of serverList.value.flatMap(({ tabList }) => tabList)) {
       const number = tabNumber(tab.name, before[tab.type] ?? '');
@@ -81,13 +84,13 @@ export const useTerminalStore = defineStore('terminal', () => {
     activeResource.value = 'remote';
   }
 
-  /** Shows a server; the empty text shows none. */
+  /** Shows a server, or none if the key is empty. */
   function setServerKey(key: string): void {
     serverKey.value = key;
     if (key) activeResource.value = 'remote';
   }
 
-  /** Chosen by a person, who goes on working there. */
+  /** Shows a server that the person has chosen, where they go on working. */
   function showServer({ key, id }: ServerConnection): void {
     setServerKey(key);
     activateServerConnection(id);
@@ -99,12 +102,15 @@ export const useTerminalStore = defineStore('terminal', () => {
     countActivation(id);
   }
 
-  /** Whoever watches sees a second activation of the same server too. This machine has the empty id. */
+  /**
+   * Notes that the person went to a server. The number lets watchers see a second activation of the same one,
+   * too. This machine has the empty id.
+   */
   function countActivation(id: string): void {
     serverConnectionActivation.value = { id, sequence: serverConnectionActivation.value.sequence + 1 };
   }
 
-  /** Opens a server with a first tab; one that is open already gets one more, and the new parameters. */
+  /** Opens a server with a first tab. If it is open already, it gets one more tab and the new access data. */
   function setServerList(server: Omit<ServerConnection, 'tabList' | 'activeTabId'>, tabType: number): void {
     const open = findServer(server.key);
     if (open) Object.assign(open, server);
@@ -138,7 +144,7 @@ export const useTerminalStore = defineStore('terminal', () => {
     tabIds.forEach(layouts.removeLayout);
   }
 
-  /** Takes a server off the workspace; the last of the others follows the one that was shown. */
+  /** Removes a server from the workspace. If it was on screen, the last of the others takes its place. */
   function removeServer(key: string): void {
     for (const { id } of findServer(key)?.tabList ?? []) layouts.removeLayout(id);
     serverList.value = serverList.value.filter((server) => server.key !== key);
@@ -171,13 +177,13 @@ export const useTerminalStore = defineStore('terminal', () => {
 const numbered = (label: string, number: number) =>
   number === 0 ? label : t('terminal.tabs.numbered', { label, number });
 
-/** The number behind a label, 0 without one; nothing when the name is another one. */
+/** The number behind a label, or 0 without one. Undefined when the name doesn't begin with the label. */
 function tabNumber(name: string, label: string): number | undefined {
   const rest = name.startsWith(label) ? name.slice(label.length) : '-';
   return /^ ?\d*$/.test(rest) ? Number(rest) : undefined;
 }
 
-/** The type's label, with a number that no tab of the list has reached. */
+/** The type's label, with a number that is higher than those of all tabs in the list. */
 function freeTabName(type: number, tabs: ServerTab[]): string {
   const label = tabLabels()[type] ?? t('word.terminal');
   if (tabs.length === 0) return label;

@@ -1,4 +1,4 @@
-/** What the page makes of the record in which a device keeps the look of its terminals. */
+/** Reads the record in which a device keeps the look of its terminals. */
 import {
   BUILTIN_IDS,
   type BuiltinThemeId,
@@ -9,10 +9,16 @@ import {
   type TerminalThemeSettings,
 } from '../../rules/terminal_theme';
 
-/** What programs colour with less, as `ls` does on a light ground, is drawn darker or lighter. The palettes stay. */
+/**
+ * The least contrast of text. Colours with less, such as those of `ls` on a light background, are drawn
+ * darker or lighter; the palettes stay as they are.
+ */
 export const READABLE_CONTRAST = 4.5;
 
-/** Stricter than the settings service, which takes outer blanks off a name by itself. */
+/**
+ * Whether a value is a valid record. This is stricter than the settings service, which removes blanks around
+ * names by itself.
+ */
 export function isTerminalThemeSettings(value: unknown): value is TerminalThemeSettings {
   const isValid = parseSettings(value) !== null;
   return isValid && (value as TerminalThemeSettings).customThemes.every(({ name }) => name === name.trim());
@@ -26,7 +32,7 @@ export function copyTerminalTheme(settings: TerminalThemeSettings): TerminalThem
   };
 }
 
-/** The colours in force. A chosen theme that is gone leaves the choice to the look of the page. */
+/** The colours to draw with. If the chosen theme is gone, they follow the look of the page. */
 export function resolveTerminalColors(
   { mode, selectedThemeId, customThemes }: TerminalThemeSettings,
   appearance: 'light' | 'dark',
@@ -40,7 +46,7 @@ export function resolveTerminalColors(
   return readPresetColors(appearance === 'light' ? 'kv-light' : 'kv-dark');
 }
 
-/** The colours of a built-in theme, which stand in the style sheet. */
+/** The colours of a built-in theme, from the style sheet. */
 export function readPresetColors(preset: BuiltinThemeId): TerminalThemeColors {
   const style = getComputedStyle(document.documentElement);
   const colors: Partial<TerminalThemeColors> = {};
@@ -53,7 +59,10 @@ export function readPresetColors(preset: BuiltinThemeId): TerminalThemeColors {
   return colors as TerminalThemeColors;
 }
 
-/** "#RRGGBB" for an opaque colour, which the build may have written in a shorter way; else nothing. */
+/**
+ * An opaque colour as "#RRGGBB". The build may have written it in a shorter way. Undefined for any other
+ * colour.
+ */
 function fullHex(color: string): string | undefined {
   const ink = new OffscreenCanvas(1, 1).getContext('2d');
   if (!ink || !CSS.supports('color', color)) return undefined;
@@ -62,7 +71,7 @@ function fullHex(color: string): string | undefined {
 }
 
 /**
- * A font in the form that the emulator takes. The page's own fonts for code follow the chosen one, for
+ * The font options for the terminal emulator. The page's own fixed-width fonts follow the chosen one, for
  * characters that it lacks and for devices that don't have it.
  */
 export function terminalFontOptions({ family, size }: TerminalFont) {
@@ -73,7 +82,7 @@ export function terminalFontOptions({ family, size }: TerminalFont) {
   };
 }
 
-/** In pixels, measured as the emulator does. */
+/** The height of a line in pixels, measured as the emulator does. */
 export function lineHeightOf(font: TerminalFont): number {
   const { fontFamily, fontSize } = terminalFontOptions(font);
   const ink = new OffscreenCanvas(1, 1).getContext('2d');

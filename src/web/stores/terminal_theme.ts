@@ -9,11 +9,11 @@ import { copyTerminalTheme, isTerminalThemeSettings, resolveTerminalColors } fro
 
 interface Answer {
   settings: TerminalThemeSettings;
-  /** The stored record was damaged, and this is what still stood of it. */
+  /** Whether the stored record was damaged, and this is what was left of it. */
   recovered: boolean;
 }
 
-/** How every terminal of this device looks. */
+/** The look of all terminals on this device. */
 export const useTerminalThemeStore = defineStore('TERMINAL_THEME', () => {
   const config = useConfigStore();
   const disposal = new AbortController();
@@ -21,7 +21,7 @@ export const useTerminalThemeStore = defineStore('TERMINAL_THEME', () => {
   const { signal } = disposal;
 
   const settings = ref(createDefaults());
-  /** `settings` is what the device holds, so that it may be changed and saved. */
+  /** Whether `settings` is what the device holds, so that it may be changed and saved. */
   const ready = ref(false);
   const loading = ref(false);
   const saving = ref(false);
@@ -30,7 +30,7 @@ export const useTerminalThemeStore = defineStore('TERMINAL_THEME', () => {
   const resolvedColors = computed(() => resolveTerminalColors(settings.value, config.themeColor));
   let pendingLoad: Promise<boolean> | undefined;
 
-  /** True once the saved look is in force; until then the terminals have the default one. */
+  /** Loads the stored look. Until that has worked, the terminals have the default one. */
   async function load(force = false): Promise<boolean> {
     if (signal.aborted || saving.value) return false;
     if (pendingLoad) return pendingLoad;
@@ -45,7 +45,10 @@ export const useTerminalThemeStore = defineStore('TERMINAL_THEME', () => {
     return loaded;
   }
 
-  /** After any failure but a refused record, the look must be loaded again before the next save. */
+  /**
+   * Saves a new look. After a failure, the look must be loaded again before the next save, unless the record
+   * itself was refused.
+   */
   async function save(next: TerminalThemeSettings): Promise<boolean> {
     if (signal.aborted || loading.value || saving.value) return false;
     if (!ready.value) return refuse(errorCode.value || 'TERMINAL_THEME_READ_FAILED');
@@ -65,7 +68,7 @@ export const useTerminalThemeStore = defineStore('TERMINAL_THEME', () => {
     return false;
   }
 
-  /** Takes the record that the service answers with; false, and a code, when it gives none. */
+  /** Takes over the record that the service answers with. False, with an error code, when it gives none. */
   async function call(ask: () => Promise<ServiceResult<Answer>>, failure: string): Promise<boolean> {
     errorCode.value = '';
     try {

@@ -1,4 +1,6 @@
-/** The name under which a signed-in person recognises the account and a bystander doesn't. */
+/**
+ * The phone number or mail address in a form that the signed-in person recognises and a bystander doesn't.
+ */
 export function maskAccountName(phone: string, mail: string): string {
   if (phone) return `${phone.slice(0, 3)}****${phone.slice(7)}`;
   if (!mail) return '';

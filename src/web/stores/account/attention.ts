@@ -5,7 +5,10 @@ export function isAttended(): boolean {
   return document.visibilityState === 'visible' && document.hasFocus();
 }
 
-/** Tells when somebody comes back to the page, and every minute while they stay. Returns the way to end it. */
+/**
+ * Calls `onReturn` when somebody comes back to the page, and `everyMinute` while they stay. Gives the
+ * function that stops it.
+ */
 export function watchAttention(hooks: { onReturn(): void; everyMinute(): void }): () => void {
   const listeners = new AbortController();
   const onReturn = () => {

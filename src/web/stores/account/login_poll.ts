@@ -2,10 +2,13 @@ import { isAttended } from './attention';
 
 const FIRST_LOOK = 500;
 const LOOK_EVERY = 2000;
-/** Whoever takes longer in the browser is signed in by its callback. */
+/** Milliseconds. If signing in takes longer, the browser's callback signs the person in. */
 const LIMIT = 30_000;
 
-/** Looks for the outcome of a sign-in that goes on in the system's browser, until it is stopped or too late. */
+/**
+ * Looks for the result of a sign-in that goes on in the system's browser, until it is stopped or `LIMIT` is
+ * over.
+ */
 export class LoginPoll {
   private deadline = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;

@@ -31,7 +31,7 @@ export function failStep(step: SyncStep, message: string | undefined): void {
   step.message = message || t('setting.account.syncModal.failed');
 }
 
-/** The outcome of a step that has ended without naming one. */
+/** Finds the outcome of a step that has ended without naming one. */
 export function settleStep(name: SyncStepName, step: SyncStep): void {
   const { done, total } = step;
   if (done === 0 && total === 0) step.state = 'skipped';
@@ -39,7 +39,7 @@ export function settleStep(name: SyncStepName, step: SyncStep): void {
   else failStep(step, step.message || t(INCOMPLETE[name], { done, total }));
 }
 
-/** An error counts even after a good end, since it says what the end concealed. */
+/** The two halves of a sync: first the cloud's changes come in, then those of this device go out. */
 export function applySyncEvent(step: SyncStep, event: SyncEvent): void {
   if (isFinished(step) && event.status !== SyncStatus.error) return;
   step.done = count(event.done);
@@ -65,7 +65,7 @@ function count(value: number): number {
   return Number.isFinite(value) ? Math.max(0, value) : 0;
 }
 
-/** In whole percent. */
+/** The progress in whole percent. */
 export function stepProgress({ state, done, total }: SyncStep): number {
   if (state === 'done' || state === 'skipped') return 100;
   return total > 0 ? Math.min(100, Math.round((done / total) * 100)) : 0;

@@ -3,17 +3,17 @@ import type { AgentRunDTO } from '../../../types/agent_contract';
 import { isBlocking, runPhase } from './run_phase';
 import type { AgentState } from './state';
 
-/** The conversation on screen, and how its runs stand. */
+/** The conversation on screen, and the state of its runs. */
 export function useActiveConversation(state: AgentState) {
   const activeConversation = computed(() =>
     [...state.conversations, ...state.archivedConversations, state.unlistedConversation].find(
       (conversation) => conversation?.id === state.activeConversationId,
     ),
   );
-  /** It is only read. */
+  /** Archived conversations can only be read. */
   const viewingArchived = computed(() => activeConversation.value?.archived === 1);
 
-  /** As far as they are read, oldest first. */
+  /** The conversation's runs that are loaded, oldest first. */
   const conversationRuns = computed(() =>
     (state.runsByConversation.get(state.activeConversationId) ?? [])
       .map((id) => state.runsById.get(id))
@@ -21,14 +21,14 @@ export function useActiveConversation(state: AgentState) {
   );
   const activeRun = computed(() => conversationRuns.value.at(-1));
   const activePhase = computed(() => runPhase(activeRun.value));
-  /** What it waits for. */
+  /** The approval that the latest run waits for. */
   const activeApproval = computed(() =>
     state.snapshotsByRun.get(activeRun.value?.id ?? '')?.approvals.find(({ status }) => status === 'pending'),
   );
 
-  /** One that is still to go on by itself. */
+  /** The run that is still to go on by itself. */
   const activeBlockingRun = computed(() => conversationRuns.value.findLast(isBlocking));
-  /** It takes no new task. */
+  /** While a run is unfinished, the conversation takes no new task. */
   const isActive = computed(() => activeBlockingRun.value !== undefined);
   return {
     activeConversation,

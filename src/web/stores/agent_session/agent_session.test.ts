@@ -19,14 +19,14 @@ test('a task shows the same steps, however its events arrive, and after a reload
   const session = await page.open();
   const held: AgentEventDTO[] = [];
   page.wire.deliver = (event) => {
-    // The first comes late, every third is lost, and the others come twice.
+    // The first event comes late, every third one is lost, and the others come twice.
     if (event.sequence === 1) held.push(event);
     if (event.sequence === 1 || event.sequence % 3 === 0) return [];
     return [event, ...held.splice(0), event];
   };
   session.draft = ' look around\n';
   const sending = session.startTask(session.draft);
-  // Somebody impatient goes on pressing keys.
+  // An impatient person goes on pressing keys.
   session.draft += ' ';
   expect(await sending).toBe(true);
   await until(() => expect(session.activeRun?.result).toContain('look around'));
@@ -46,7 +46,7 @@ test('a task shows the same steps, however its events arrive, and after a reload
 
 test('the end of a run is shown together with what came of it', async () => {
   const session = await page.open();
-  // What is remembered of it is written down after its end.
+  // The event about what is remembered of the run comes after the run's end.
   page.wire.deliver = (event) => {
     const { sequence, type } = event;
     return type === 'run_completed'

@@ -15,12 +15,18 @@ import { useAgentRuns } from './runs';
 import { newAgentState } from './state';
 import { useAgentTasks } from './tasks';
 
-/** Of the panel beside a screen, in pixels; a narrow window leaves less. */
+/** The width in pixels of the agent's panel beside a screen. A narrow window leaves less. */
 export const PANEL_WIDTH = { min: 360, usual: 480, max: 640 };
-/** The latest runs, among which are those that the program's last end has left waiting. */
+/**
+ * How many of the latest runs are read first. They include the ones that were left waiting when the program
+ * last ended.
+ */
 const RUNS_AT_FIRST = 200;
 
-/** All that the page knows of the agent, and does with it; the panel, beside a screen or as a screen, draws it. */
+/**
+ * All that the page knows of the agent and does with it. The agent's panel draws this, beside a screen or as
+ * a screen of its own.
+ */
 export const useAgentSession = defineStore('agentSession', () => {
   const { agent } = window;
   const state = newAgentState();
@@ -44,19 +50,19 @@ export const useAgentSession = defineStore('agentSession', () => {
   let isListening = false;
 
   const unfinishedRuns = computed(() => [...state.runsById.values()].filter(isBlocking));
-  /** Those of all conversations that wait for the person. */
+  /** The runs of all conversations that wait for the person. */
   const waitingRuns = computed(() =>
     unfinishedRuns.value.filter(({ status }) => status === 'waiting_approval'),
   );
   const isAtWork = computed(() => unfinishedRuns.value.length > waitingRuns.value.length);
 
-  /** The text not sent yet of the active conversation. */
+  /** What is typed for the active conversation and not sent yet. */
   const draft = computed({
     get: () => state.drafts.get(state.activeConversationId) ?? '',
     set: (text) => void state.drafts.set(state.activeConversationId, text),
   });
 
-  /** Reads what the panel begins with, until it has been read once. */
+  /** Reads what the panel needs at first, until that has worked once. */
   async function bootstrap(): Promise<void> {
     if (state.available || state.loading) return;
     state.loading = true;
@@ -79,7 +85,7 @@ export const useAgentSession = defineStore('agentSession', () => {
     state.loading = false;
   }
 
-  /** After a call without an answer, as soon as there are answers again. */
+  /** Called when a call got no answer. Reads everything again as soon as there are answers. */
   async function catchUp(): Promise<void> {
     const isRead = await calls.attempt(async () => {
       await conversations.reloadConversations();
@@ -89,7 +95,7 @@ export const useAgentSession = defineStore('agentSession', () => {
     if (isRead && state.error?.code === NO_ANSWER) state.error = undefined;
   }
 
-  /** What a new task runs with; undefined while one can't start. */
+  /** The settings for a new task; undefined while none can start. */
   function choices() {
     const provider = providers.activeProvider.value;
     const isChanging = state.providerSelectionPending || state.permissionModePending;
@@ -107,7 +113,7 @@ export const useAgentSession = defineStore('agentSession', () => {
   function showStarted({ conversation, run }: AgentStartResult, isShown: boolean): void {
     const { id } = conversation;
     conversations.upsertConversation(conversation);
-    // All of a new conversation is known.
+    // A new conversation has no older runs to read.
     if (!state.runsByConversation.has(id) && !run.parentRunId) state.runsByConversation.set(id, []);
     runs.upsertRun(run);
     if (!isShown) return;
@@ -125,10 +131,10 @@ export const useAgentSession = defineStore('agentSession', () => {
     state.panelOpen = false;
   }
 
-  /** Whether the person still waits for what they were to be shown last. */
+  /** Whether the person still waits for what they last asked to see. */
   const isRevealAwaited = shallowRef(awaitKeys());
 
-  /** Shows what a run waits for, whatever conversation is open. */
+  /** Shows what a run waits for, even if another conversation is open. */
   async function revealApproval(runId: string): Promise<void> {
     const id = state.runsById.get(runId)?.conversationId;
     if (!id) return;

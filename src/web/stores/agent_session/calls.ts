@@ -2,7 +2,10 @@ import { NO_ANSWER, type ServiceFailure, type ServiceResult } from '../../../typ
 import { codeText, findCodeText } from '../../locales/code_text';
 import type { AgentState } from './state';
 
-/** What can be on its way only once at a time, each for the run, conversation or approval with that id. */
+/**
+ * Kinds of calls of which only one can be under way. The state holds the id of its run, conversation or
+ * approval.
+ */
 type Mark =
   | 'stoppingRunId'
   | 'decidingApprovalId'
@@ -16,40 +19,43 @@ class CallFailure extends Error {
   }
 }
 
-/** Fails with what the service said. */
+/** The data of an answer. Throws what the service said if the call failed. */
 export function dataOf<T>(answer: ServiceResult<T>): T {
   if (answer.ok) return answer.data;
   throw new CallFailure(answer);
 }
 
-/** Fails like a call whose answer has that code. */
+/** Fails like a call whose answer has this code. */
 export function refuse(code: string): never {
   throw new CallFailure({ ok: false, error: '', code });
 }
 
-/** For what only reads: while the connection is broken it is asked again, until there is an answer. */
+/**
+ * Repeats a call while the connection is broken, until there is an answer. Only for calls that change
+ * nothing.
+ */
 export async function read<T>(ask: () => Promise<ServiceResult<T>>): Promise<ServiceResult<T>> {
   let answer = await ask();
   while (isLost(answer)) answer = await ask();
   return answer;
 }
 
-/** Nobody knows whether it was carried out. */
+/** Whether a call got no answer, so that nobody knows if it was carried out. */
 export const isLost = (answer: ServiceResult<unknown>) => !answer.ok && answer.code === NO_ANSWER;
 
 interface Attempt {
-  /** It acts on this machine. */
+  /** Whether the call does something on this machine. */
   isLocal?: boolean;
-  /** Aborted when nobody wants to know any more how it goes. */
+  /** Aborted when nobody wants to know the outcome any more. */
   signal?: AbortSignal;
 }
 
-/** Calls of the agent, whose failures are shown in one place. */
+/** Makes calls to the agent, and shows their failures in one place. */
 export function useAgentCalls(
   state: AgentState,
   /** A change may have been made or not. */ onLost: () => void,
 ) {
-  /** Of work on this machine only what its code means is shown: never a path, a command or a text. */
+  /** After work on this machine, only the meaning of the code is shown: never a path, a command or a text. */
   function showFailure(answer: ServiceFailure, isLocal = false): void {
     const { error, code } = answer;
     state.error = {
@@ -59,7 +65,7 @@ export function useAgentCalls(
     if (isLost(answer)) onLost();
   }
 
-  /** Undefined after a failure. */
+  /** Runs `work` and shows its failure. Gives undefined then. */
   async function attempt<T>(
     work: () => Promise<T>,
     { isLocal, signal }: Attempt = {},
@@ -74,7 +80,7 @@ export function useAgentCalls(
     }
   }
 
-  /** Undefined as well while another one of its kind is on its way. */
+  /** Like `attempt`, but does nothing while a call with the same mark is under way. */
   async function attemptOnce<T>(
     mark: Mark,
     id: string,
@@ -97,7 +103,7 @@ export type AgentCalls = ReturnType<typeof useAgentCalls>;
 
 function localText(code: string | number | undefined, isLocal: boolean): string | undefined {
   const name = String(code);
-  // The agent's own refusals are fixed sentences.
+  // The agent's own refusals are fixed sentences, which can be shown as they are.
   if (name.startsWith('AGENT_') && name !== 'AGENT_INTERNAL_ERROR') return undefined;
   const isLocalCode = name.startsWith('LOCAL_AGENT_') || name === 'LOCAL_CALLER_FORBIDDEN';
   if (!isLocal && !isLocalCode) return undefined;

@@ -5,13 +5,13 @@ import type { AgentState } from './state';
 /** How many conversations a list begins with, and how many more come when it is scrolled to its end. */
 const AT_ONCE = 100;
 
-/** By whether they are archived. */
+/** Names in the state, first for conversations in use and then for archived ones. */
 const LISTS = [
   { items: 'conversations', hasMore: 'hasMoreConversations' },
   { items: 'archivedConversations', hasMore: 'hasMoreArchived' },
 ] as const;
 
-/** The conversations in use, and those put away, as far as they are read. */
+/** The lists of conversations in use and of archived ones, as far as they are read. */
 export function useConversationLists(state: AgentState, { attempt }: AgentCalls) {
   const { agent } = window;
   let readingOn: Promise<unknown> | undefined;
@@ -24,7 +24,7 @@ export function useConversationLists(state: AgentState, { attempt }: AgentCalls)
     state[hasMore] = next.length === AT_ONCE;
   }
 
-  /** The next older ones of a list. A list may ask on every step of its scrolling. */
+  /** Reads the next older conversations of a list. The list may call this on every step of its scrolling. */
   async function readMoreConversations(isArchive: boolean): Promise<void> {
     const archived = isArchive ? 1 : 0;
     const { items, hasMore } = LISTS[archived];
@@ -35,7 +35,7 @@ export function useConversationLists(state: AgentState, { attempt }: AgentCalls)
     await readingOn;
   }
 
-  /** Both lists anew, from their beginning. */
+  /** Reads both lists again from their beginning. */
   async function reloadConversations(): Promise<void> {
     await readList(0, []);
     if (state.archivedConversations.length > 0) await readList(1, []);
@@ -49,7 +49,10 @@ export function useConversationLists(state: AgentState, { attempt }: AgentCalls)
     state.loadingArchived = false;
   }
 
-  /** Puts a conversation where it belongs now. One behind all that are read comes when the list is read on. */
+  /**
+   * Puts a conversation in its place in the right list. One that is older than all that are read appears when
+   * the list is read on.
+   */
   function upsertConversation(conversation: AgentConversationDTO): void {
     removeFromLists(conversation.id);
     const { items, hasMore } = LISTS[conversation.archived];
@@ -70,7 +73,10 @@ export function useConversationLists(state: AgentState, { attempt }: AgentCalls)
   };
 }
 
-/** Pinned ones first, then the latest; the records of `newer` hold. */
+/**
+ * Pinned conversations come first, then the latest. Where both lists have one, the record in `newer` is
+ * taken.
+ */
 function merge(older: readonly AgentConversationDTO[], newer: readonly AgentConversationDTO[]) {
   const byId = new Map([...older, ...newer].map((conversation) => [conversation.id, conversation]));
   return [...byId.values()].sort(

@@ -28,11 +28,11 @@ interface Parts {
   runs: AgentRuns;
   active: ActiveConversation;
   resources: AgentResources;
-  /** A start on its way is no longer to change what is on screen. */
+  /** Keeps a task that is being started from changing what is on screen. */
   detachStart: () => void;
 }
 
-/** The conversations: opened, named, put away and deleted. */
+/** Opens, renames, archives and deletes conversations. */
 export function useAgentConversations(
   state: AgentState,
   { calls, runs, active, resources, detachStart }: Parts,
@@ -61,12 +61,13 @@ export function useAgentConversations(
     });
   }
 
-  /** The empty id is the conversation that the next task begins. */
+  /** Shows a conversation. The empty id stands for the one that the next task begins. */
   function showConversation(id: string): void {
     detachStart();
     newestRuns.forget();
     state.loadingConversationId = '';
-    // Also when its runs can't be read, it has none of the machines of the one before.
+    // The machines that were chosen for the last conversation don't hold here, even if this one's runs can't
+    // be read.
     if (id && id !== state.activeConversationId) {
       state.requestedRefs = [];
       state.resourceSelectionSource = 'auto';
@@ -74,7 +75,7 @@ export function useAgentConversations(
     state.activeConversationId = id;
     state.panelView = 'conversation';
     state.error = undefined;
-    // Their steps are read again when they come back into sight.
+    // The steps of other conversations' runs are read again when they come back into sight.
     for (const run of state.runsById.values())
       if (run.conversationId !== id && !isBlocking(run)) runs.forgetSteps(run.id);
   }
@@ -88,7 +89,7 @@ export function useAgentConversations(
     else state.conversationsWithOlderRuns.delete(conversationId);
   }
 
-  /** The next older runs of the active conversation. It may ask on every step of its scrolling. */
+  /** Reads the next older runs of the active conversation. This may be called on every step of scrolling. */
   async function readOlderRuns(): Promise<void> {
     const id = state.activeConversationId;
     if (!state.conversationsWithOlderRuns.has(id) || isReadingOn) return;
@@ -101,7 +102,9 @@ export function useAgentConversations(
     isReadingOn = false;
   }
 
-  /** The next task begins one. Nothing happens while a task of the active one is still to go on. */
+  /**
+   * Has the next task begin a new conversation. Does nothing while a task of the active one is unfinished.
+   */
   function newConversation(): void {
     if (active.isActive.value) return;
     state.localDirectories.clear();
@@ -124,13 +127,13 @@ export function useAgentConversations(
 
   const restoreConversation = (id: string) => updateConversation(id, { archived: 0 });
 
-  /** Nothing of it is needed on screen any more. */
+  /** Drops a conversation's runs, and takes it off the screen. */
   function leave(id: string): void {
     runs.forgetRuns(id);
     if (state.activeConversationId === id) showConversation('');
   }
 
-  /** With all its runs. What went with it, or undefined on failure. */
+  /** Deletes a conversation with all its runs. Gives what was deleted with it, or undefined on failure. */
   function deleteConversation(id: string) {
     return calls.attemptOnce('deletingConversationId', id, async () => {
       const deleted = dataOf(await agent.deleteConversation(id));
@@ -141,7 +144,7 @@ export function useAgentConversations(
     });
   }
 
-  /** Only its latest run can be unfinished. */
+  /** The only run of a conversation that can be unfinished. */
   const latestRun = ({ lastRunId }: AgentConversationDTO) => state.runsById.get(lastRunId);
 
   function canDelete(conversation: AgentConversationDTO): boolean {
@@ -149,7 +152,10 @@ export function useAgentConversations(
     return !latest || !isBlocking(latest);
   }
 
-  /** One after the other. Undefined for none, and while another one runs. */
+  /**
+   * Changes conversations one after the other. Undefined if there are none, or another such change is
+   * running.
+   */
   async function runBulk(
     ids: readonly string[],
     mayChange: (conversation: AgentConversationDTO) => boolean,

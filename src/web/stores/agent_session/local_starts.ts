@@ -9,8 +9,9 @@ import { type AgentCalls, dataOf, isLost, refuse } from './calls';
 import type { AgentState } from './state';
 
 /**
- * Tasks on this machine: each of its environments is made ready first, and nothing is ever started twice. A request
- * that got no answer is kept, and the same input sends exactly it again; until then nothing else may start here.
+ * Starts tasks on this machine. Each of their environments is made ready first, and no task is ever started
+ * twice: a request without an answer is kept, and the same input sends exactly that request again. Until
+ * then, nothing else may start here.
  */
 export function useLocalStarts(
   state: AgentState,
@@ -30,14 +31,17 @@ export function useLocalStarts(
   const fingerprintOf = (task: AgentTask) =>
     JSON.stringify([task, permissionMode.value, task.requestedRefs?.map(directoryOf)]);
 
-  /** Another request is still without an answer, which is shown; the same one may be sent again. */
+  /**
+   * Whether a different request is still without an answer, which is then shown. The same request may be sent
+   * again.
+   */
   function isHeldUp(task: AgentTask): boolean {
     const isOther = unanswered !== undefined && unanswered.fingerprint !== fingerprintOf(task);
     if (isOther) showUnconfirmed();
     return isOther;
   }
 
-  /** Undefined when nobody knows whether it has started, which is shown. */
+  /** Starts a task. Gives undefined, and shows a message, when nobody knows whether it has started. */
   async function startLocally(
     task: AgentTask,
     targets: readonly AgentLocalResourceRef[],

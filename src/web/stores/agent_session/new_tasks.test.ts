@@ -17,7 +17,7 @@ const started = (operation: string) => page.wire.calls.filter(([name]) => name =
 const HERE: AgentLocalResourceRef = { kind: 'local', deviceId: 'device', environmentId: 'bash' };
 const THERE = { ...HERE, environmentId: 'zsh' };
 
-/** As if the agent could work on this machine, in two shells. */
+/** Opens a session in which the agent seems able to work on this machine, in two shells. */
 async function openWithLocalTargets() {
   const { detours } = page.wire;
   const environments = [HERE, THERE].map((ref) => ({

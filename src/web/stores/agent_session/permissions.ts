@@ -6,7 +6,7 @@ import { useSettingsStore } from '../settings';
 import { type AgentCalls, dataOf } from './calls';
 import type { AgentState } from './state';
 
-/** What new tasks may do without asking. Those in progress keep what they began with. */
+/** What new tasks may do without asking. Tasks in progress keep the permissions that they began with. */
 export function useAgentPermissions(state: AgentState, { attempt }: AgentCalls) {
   const settings = useSettingsStore();
   const webAccessEnabled = useLocalStorage('AGENT_WEB_ACCESS', false);
@@ -18,7 +18,7 @@ export function useAgentPermissions(state: AgentState, { attempt }: AgentCalls) 
     return permissionModes.find((mode) => mode === stored) ?? defaultPermissionMode;
   });
 
-  /** Holds for web access, too. */
+  /** Whether the mode, and also web access, can be changed now. */
   const canSelectMode = computed(
     () =>
       state.available && !state.submitting && !state.providerSelectionPending && !state.permissionModePending,

@@ -8,19 +8,21 @@ import type { ActiveConversation } from './active_conversation';
 import type { AgentCalls } from './calls';
 import type { AgentState } from './state';
 
-/** Which provider and which of its models answer the agent. */
+/** The AI provider and model that the agent works with. */
 export function useAgentProviders(state: AgentState, calls: AgentCalls, active: ActiveConversation) {
   const account = useCloudAccountStore();
 
-  /** New tasks run with this provider, and with one of its models. */
+  /** The provider that new tasks use, with one of its models. */
   const activeProvider = computed(() => state.configuredProviders.find(({ enabled }) => enabled === 1));
   const availableModels = computed(() => selectableModels(activeProvider.value));
   const selectedModelId = useLocalStorage('AGENT_MODEL', '');
 
-  /** To be called after every change of a provider. False leaves what went wrong in `state.error`. */
+  /**
+   * Reads the providers again. Call this after every change of one. False leaves the reason in `state.error`.
+   */
   async function refreshProvider(): Promise<boolean> {
     if (!(await readProviders())) return false;
-    // The account's own service may take long to answer, and nobody has to wait for that.
+    // The account's own service may take long to answer, and nobody should have to wait for that.
     void ensureAccountProviderModels();
     return true;
   }
@@ -37,7 +39,7 @@ export function useAgentProviders(state: AgentState, calls: AgentCalls, active: 
   });
   onRecordsChange('providers', readProviders);
 
-  /** The account's own provider is given its model by the service. With `force` also when it has one. */
+  /** Has the service give the account's own provider its model. With `force`, even if it has one. */
   async function ensureAccountProviderModels(force = false): Promise<boolean> {
     if (activeProvider.value?.authMode !== 'account_token' || state.accountModelSyncing) return false;
     state.accountModelError = '';
@@ -50,7 +52,7 @@ export function useAgentProviders(state: AgentState, calls: AgentCalls, active: 
     return false;
   }
 
-  /** For whoever has been told that there was none. */
+  /** For people who were told that there was no model. */
   const retryAccountProviderModels = () => ensureAccountProviderModels(true);
 
   function syncSelectedModel(): void {
@@ -59,18 +61,18 @@ export function useAgentProviders(state: AgentState, calls: AgentCalls, active: 
     selectedModelId.value = wanted.find((id) => ids.includes(id)) ?? ids[0] ?? '';
   }
 
-  /** Every provider with the models that the agent could use, also one without any. */
+  /** All providers with the models that the agent could use, including providers without any. */
   const providerModelGroups = computed(() =>
     state.configuredProviders.map((provider) => ({ provider, models: selectableModels(provider) })),
   );
-  /** While none is in use: one that only has to be switched on. */
+  /** A provider that only has to be switched on; undefined while one is in use. */
   const enableableProvider = computed(() =>
     activeProvider.value ? undefined : state.configuredProviders.find(({ apiKeyPreview }) => apiKeyPreview),
   );
 
   const isLocked = ({ authMode }: AiProviderView) => authMode === 'account_token' && !account.loginState;
 
-  /** True when that provider is in use now. */
+  /** True when the provider is now in use. */
   async function selectProvider(id: string): Promise<boolean> {
     const provider = state.configuredProviders.find((one) => one.id === id);
     const before = activeProvider.value?.id;
@@ -89,7 +91,10 @@ export function useAgentProviders(state: AgentState, calls: AgentCalls, active: 
     return refreshProvider();
   }
 
-  /** The account's own provider works only for who is signed in: the one before takes its place, or any other. */
+  /**
+   * The account's own provider works only while the person is signed in. This goes back to the provider
+   * before it, or else to any other.
+   */
   async function restoreProviderAfterAccountLogout(
     accountId: string,
     preferredId: string | undefined,
@@ -108,7 +113,7 @@ export function useAgentProviders(state: AgentState, calls: AgentCalls, active: 
     await refreshProvider();
   }
 
-  /** True when no provider is in use that needs the account. */
+  /** Leaves a provider that needs the account. True when none is in use any more. */
   async function recoverAccountProviderAfterLogout(): Promise<boolean> {
     if (state.providerSelectionPending || !(await refreshProvider())) return false;
     const lost = activeProvider.value;
@@ -118,7 +123,7 @@ export function useAgentProviders(state: AgentState, calls: AgentCalls, active: 
   watch(
     () => account.loginState,
     (isSignedIn) => {
-      // Where there is no other one, the panel offers to sign in again.
+      // Without another provider, the panel offers to sign in again.
       const hasOther = state.configuredProviders.some(({ authMode }) => authMode !== 'account_token');
       if (!isSignedIn && state.available && hasOther) void recoverAccountProviderAfterLogout();
     },
@@ -133,7 +138,7 @@ export function useAgentProviders(state: AgentState, calls: AgentCalls, active: 
       !active.isActive.value,
   );
 
-  /** True when both are in use now. */
+  /** True when provider and model are both in use now. */
   async function selectProviderModel(providerId: string, modelId: string): Promise<boolean> {
     const group = providerModelGroups.value.find(({ provider }) => provider.id === providerId);
     if (!canSelectModel.value || !group?.models.some(({ id }) => id === modelId) || isLocked(group.provider))

@@ -17,13 +17,13 @@ interface Parts {
   detachStart: () => void;
 }
 
-/** What a task can act on, and what the next one may. */
+/** The machines and connections that a task can act on, and those that are chosen for the next one. */
 export function useAgentResources(state: AgentState, { calls, active, detachStart }: Parts) {
   const { agent, localAgent } = window;
   /** Saved hosts and FTP connections. */
   const connections = shallowRef<AvailableAgentResource[]>([]);
 
-  /** The environments of this machine come first. */
+  /** Everything that can be chosen. The environments of this machine come first. */
   const availableResources = computed(() => [
     ...(state.localEnvironmentCatalog?.environments ?? []).map(asResource),
     ...connections.value,
@@ -32,7 +32,7 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
     () => new Set(availableResources.value.filter(resourceSelectable).map(agentResourceRefKey)),
   );
 
-  /** Whether the next task could be given it. */
+  /** Whether the next task could use this. */
   function resourceSelectable(resource: AvailableAgentResource): boolean {
     return (
       resource.kind !== 'local' || (resource.availability === 'ready' && resource.capabilities.length > 0)
@@ -41,10 +41,13 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
 
   const isSelectable = (ref: AgentResourceRef) => selectableKeys.value.has(agentResourceRefKey(ref));
 
-  /** Whether it stays chosen. Environments of this machine do: the start of a task says what is wrong with one. */
+  /**
+   * Whether a chosen reference may stay chosen. Environments of this machine always do: when a task starts,
+   * it says what is wrong with them.
+   */
   const isKnown = (ref: AgentResourceRef) => ref.kind === 'local' || isSelectable(ref);
 
-  /** True once they are as new as the call. */
+  /** Reads the saved connections again. True once the list is as new as this call. */
   const refreshAvailableResources = readAgain(async () => {
     const isRead = await calls.attempt(async () => {
       connections.value = dataOf(await read(() => agent.availableResources())).items;
@@ -54,7 +57,9 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
     return isRead === true;
   });
 
-  /** The number of panels in sight. Without one, changed connections aren't read: there may be thousands. */
+  /**
+   * How many panels are in sight. Without any, changed connections aren't read, since there may be thousands.
+   */
   let viewers = 0;
   let isOutdated = false;
   for (const list of ['hosts', 'ftp'] as const)
@@ -69,7 +74,7 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
     void refreshAvailableResources();
   }
 
-  /** From now on the list is kept current; gives back the end of that. */
+  /** Keeps the list current until the function that this gives is called. */
   function viewResources(): () => void {
     viewers += 1;
     keepCurrent();
@@ -80,7 +85,10 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
 
   let detection: Promise<boolean> | undefined;
 
-  /** Only when the person asks for them: it starts their shells. False leaves why in `localEnvironmentError`. */
+  /**
+   * Looks for the shells of this machine, only when the person asks, because it starts them. False leaves the
+   * reason in `localEnvironmentError`.
+   */
   function refreshLocalEnvironments(): Promise<boolean> {
     detection ??= detect().finally(() => {
       detection = undefined;
@@ -98,7 +106,9 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
     return answer.ok;
   }
 
-  /** Nothing happens while a task is in progress, which keeps its own. */
+  /**
+   * Chooses what the next task acts on. Does nothing while a task is in progress, which keeps its own choice.
+   */
   function selectResources(refs: readonly AgentResourceRef[]): void {
     if (active.isActive.value) return;
     const kept = state.requestedRefs.map(agentResourceRefKey);
@@ -114,21 +124,21 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
     state.requestedRefs = refs.map(asReference);
   }
 
-  /** The person's own choice: from now on the connection on screen changes nothing about it. */
+  /** Notes a choice of the person's. From now on, the connection on screen doesn't change it. */
   function chooseResources(refs: readonly AgentResourceRef[]): void {
     if (active.isActive.value) return;
     state.resourceSelectionSource = refs.length > 0 ? 'manual' : 'cleared';
     selectResources(refs);
   }
 
-  /** The next task of a conversation acts where its last one did, until the person chooses otherwise. */
+  /** Lets the next task of a conversation act where the last one did, until the person chooses otherwise. */
   function stayWith({ requestedRefs }: AgentRunDTO): void {
     state.requestedRefs = requestedRefs.filter(isKnown).map(asReference);
-    // That nothing was chosen is the person's choice, too, and isn't changed by itself.
+    // If nothing was chosen, that was the person's choice too, and stays.
     if (requestedRefs.length > 0) state.resourceSelectionSource = 'auto';
   }
 
-  /** Where the next task begins there. */
+  /** Sets the folder in which the next task begins in an environment of this machine. */
   function setLocalDirectoryIntent(ref: AgentResourceRef, intent: LocalDirectoryIntent): void {
     const key = agentResourceRefKey(ref);
     const before = state.localDirectories.get(key) ?? { source: 'default' };
@@ -155,7 +165,7 @@ function asResource({ ref, label, availability, unavailableCode, capabilities }:
   return { ...ref, label, availability, unavailableCode, capabilities } satisfies AvailableAgentResource;
 }
 
-/** A resource as offered tells more than its reference. */
+/** The reference alone. An offered resource has more fields than that. */
 function asReference(ref: AgentResourceRef): AgentResourceRef {
   const { kind } = ref;
   if (kind === 'local') return { kind, deviceId: ref.deviceId, environmentId: ref.environmentId };

@@ -1,9 +1,12 @@
 import { t } from '../../locales';
 
-/** A task's first words say which one it is. */
+/** How much of a task's text is shown. Its first words say which one it is. */
 const MAX_CHARACTERS = 60;
 
-/** The agent's tasks that the end of the program would interrupt; one that waits for the person waits on. */
+/**
+ * The agent's tasks that would be interrupted if the program ended. A task that waits for the person just
+ * waits on.
+ */
 export async function runningTasks(): Promise<string[]> {
   const runs = await window.agent.list();
   if (!runs.ok) return [];

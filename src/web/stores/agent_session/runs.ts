@@ -9,7 +9,7 @@ import type { AgentState } from './state';
 
 const EVENTS_AT_ONCE = 500;
 
-/** Their calls change what is kept of files and commands of this machine. */
+/** Calls of these tools change what is kept of files and commands on this machine. */
 const CHANGING_LOCAL_TOOLS = [
   'local_file_write_atomic',
   'local_file_rollback',
@@ -17,10 +17,10 @@ const CHANGING_LOCAL_TOOLS = [
   'local_command_exec',
 ];
 
-/** The runs that the page knows, which their events keep up to date. */
+/** The runs that the page knows. Events keep them up to date. */
 export function useAgentRuns(state: AgentState, { attempt }: AgentCalls) {
   const { agent } = window;
-  /** One for each run whose steps are here, or on their way. */
+  /** The function that reads each run again, for runs whose steps are loaded or being loaded. */
   const reloads = new Map<string, () => Promise<true | undefined>>();
 
   function upsertRun(run: AgentRunDTO): void {
@@ -39,7 +39,7 @@ export function useAgentRuns(state: AgentState, { attempt }: AgentCalls) {
     else state.eventsByRun.set(runId, shallowReactive(added));
   }
 
-  /** Events can come twice, and the first one of a run after later ones. */
+  /** Takes over an event. Events can come twice, and a run's first event can come after later ones. */
   function acceptEvent(event: AgentEventDTO): void {
     const { runId, sequence } = event;
     const last = lastSequence(runId);
@@ -51,7 +51,7 @@ export function useAgentRuns(state: AgentState, { attempt }: AgentCalls) {
     addEvents(runId, [event]);
     const isEnd = isOfEndedRun(event);
     if (!isEnd) follow(event);
-    // What came of the run is shown together with its end.
+    // A run's end is shown together with its results, so the run is read first.
     if (isEnd || isToldAnew(event)) void reloadRun(runId).then((isRead) => isRead || follow(event));
   }
 
@@ -61,7 +61,7 @@ export function useAgentRuns(state: AgentState, { attempt }: AgentCalls) {
     upsertRun({ ...run, state: step, status: AGENT_STATUS_OF_STATE[step], updatedAt: createdAt });
   }
 
-  /** Reads a run with all that has happened in it since; false once a failure is shown. */
+  /** Reads a run with all that has happened in it since. False after a failure, which is shown. */
   async function reloadRun(runId: string): Promise<boolean> {
     const reload = reloads.get(runId) ?? readAgain(() => attempt(() => readRun(runId)));
     reloads.set(runId, reload);
@@ -88,18 +88,18 @@ export function useAgentRuns(state: AgentState, { attempt }: AgentCalls) {
       addEvents(runId, page.items);
     }
     const newest = state.eventsByRun.get(runId)?.at(-1);
-    // It came while the answer was on its way, which knows nothing of it.
+    // The newest event came while the answer was on its way, so the answer doesn't include it.
     if (newest && newest.sequence > page.nextSequence && !isOfEndedRun(newest)) follow(newest);
     return true;
   }
 
-  /** Brings the steps of a run that comes into sight, unless they are there. */
+  /** Loads the steps of a run that comes into sight, unless they are loaded. */
   async function loadRun(runId: string): Promise<void> {
     const isThere = reloads.has(runId) && !state.unreadRuns.has(runId);
     if (!isThere && !(await reloadRun(runId))) reloads.delete(runId);
   }
 
-  /** They come back with `loadRun`. */
+  /** Drops a run's steps. `loadRun` brings them back. */
   function forgetSteps(runId: string): void {
     reloads.delete(runId);
     state.unreadRuns.delete(runId);
@@ -115,7 +115,7 @@ export function useAgentRuns(state: AgentState, { attempt }: AgentCalls) {
     state.runsByConversation.delete(conversationId);
   }
 
-  /** Of all conversations. */
+  /** Reads the unfinished runs of all conversations again. */
   async function reloadUnfinished(): Promise<void> {
     await Promise.all([...state.runsById.values()].filter(isBlocking).map(({ id }) => reloadRun(id)));
   }
@@ -124,10 +124,10 @@ export function useAgentRuns(state: AgentState, { attempt }: AgentCalls) {
 }
 export type AgentRuns = ReturnType<typeof useAgentRuns>;
 
-/** Some things are still written down after a run's end. */
+/** Whether the event's run has ended. Some events still come after that. */
 const isOfEndedRun = ({ state }: AgentEventDTO) => !isBlocking({ status: AGENT_STATUS_OF_STATE[state] });
 
-/** Whether the run's approvals, tool calls or file changes are others now. */
+/** Whether the event means that the run's approvals, tool calls or file changes are different now. */
 function isToldAnew({ type, state, payload }: AgentEventDTO): boolean {
   if (type.startsWith('local_') || state === 'waiting_approval') return true;
   const { toolName } = isPlainRecord(payload) ? payload : {};

@@ -11,54 +11,57 @@ import type { LocalAgentEnvironmentCatalog } from '../../../types/local_agent_en
 import type { LocalDirectoryIntent } from '../../../types/local_agent_session';
 
 interface AgentError {
-  /** Absent for a failure that names none. */
+  /** Missing for a failure without a code. */
   code?: string;
   message: string;
 }
 
 /**
- * What every part of the agent's session reads, and the panel draws. Records and lists are replaced, never changed:
- * Vue looks only at the members of this object, and at the entries of its maps.
+ * The state that all parts of the agent's session share, and that the panel draws. Replace records and lists
+ * instead of changing them: Vue only watches the members of this object and the entries of its maps.
  */
 export function newAgentState() {
   return shallowReactive({
-    /** All that the panel begins with has been read. */
+    /** Whether everything that the panel needs at first has been read. */
     available: false,
     loading: false,
-    /** What the last call that failed said. */
+    /** The message of the last call that failed. */
     error: undefined as AgentError | undefined,
 
     panelOpen: false,
     panelView: 'conversation' as 'conversation' | 'history' | 'archived',
 
-    /** Every provider that the agent could work with. */
+    /** All providers that the agent could work with. */
     configuredProviders: [] as AiProviderView[],
-    /** Why the account's own provider has got no model. */
+    /** Why the account's own provider got no model. */
     accountModelError: '',
     accountModelSyncing: false,
     providerSelectionPending: false,
     permissionModePending: false,
     /** What the next task may act on. */
     requestedRefs: [] as AgentResourceRef[],
-    /** Where the next task begins in an environment of this machine, by its key; at home where none is given. */
+    /**
+     * The folder in which the next task begins in an environment of this machine, by the environment's key.
+     * Without an entry, that is the home folder.
+     */
     localDirectories: shallowReactive(new Map<string, LocalDirectoryIntent>()),
     /**
-     * Whether the person has chosen some, or none. Otherwise a new conversation has the connection on screen, and any
-     * other one what its last task had.
+     * Whether the person has chosen what tasks act on, or chosen nothing. With "auto", a new conversation
+     * uses the connection on screen, and any other one what its last task had.
      */
     resourceSelectionSource: 'auto' as 'auto' | 'manual' | 'cleared',
-    /** The latest connection that was on screen. */
+    /** The key of the connection that was last on screen. */
     workedOnKey: '',
 
-    /** Missing until the person has asked for it. */
+    /** The shells of this machine. Missing until the person has asked for them. */
     localEnvironmentCatalog: undefined as LocalAgentEnvironmentCatalog | undefined,
     localEnvironmentLoading: false,
     localEnvironmentError: undefined as string | undefined,
     revokingLocalExecutions: false,
 
-    /** In the order in which they are shown. */
+    /** In the order in which the list shows them. */
     conversations: [] as AgentConversationDTO[],
-    /** There may be older ones than those read by now. */
+    /** Whether there may be older conversations than those that are loaded. */
     hasMoreConversations: true,
     archivedConversations: [] as AgentConversationDTO[],
     hasMoreArchived: true,
@@ -69,28 +72,34 @@ export function newAgentState() {
     bulkPending: false,
 
     runsById: shallowReactive(new Map<string, AgentRunDTO>()),
-    /** The ids of its runs that are read by now, oldest first. */
+    /** The ids of each conversation's loaded runs, oldest first. */
     runsByConversation: shallowReactive(new Map<string, readonly string[]>()),
-    /** Conversations with older runs than those read by now. */
+    /** Conversations that have older runs than the loaded ones. */
     conversationsWithOlderRuns: shallowReactive(new Set<string>()),
     snapshotsByRun: shallowReactive(new Map<string, AgentRunSnapshot>()),
-    /** In order and without gaps. Each list grows: whoever reads it is told. */
+    /**
+     * The events of each run, in order and without gaps. The lists grow in place, and Vue tells their
+     * readers.
+     */
     eventsByRun: shallowReactive(new Map<string, AgentEventDTO[]>()),
 
-    /** Runs of which the latest reading has failed: what is known of them may be old. */
+    /** Runs that could not be read the last time, so that what is known of them may be old. */
     unreadRuns: shallowReactive(new Set<string>()),
 
     activeConversationId: '',
-    /** The active one where it stands in neither list, since it is older than what is read of them. */
+    /** The active conversation if it is in neither list, because it is older than the loaded ones. */
     unlistedConversation: undefined as AgentConversationDTO | undefined,
     loadingConversationId: '',
-    /** The text not sent yet of each conversation; the empty id stands for the new one. */
+    /** What is typed for each conversation and not sent yet. The empty id stands for the new conversation. */
     drafts: shallowReactive(new Map<string, string>()),
     submitting: false,
     preparingLocalContext: false,
     stoppingRunId: '',
     decidingApprovalId: '',
-    /** Set when the person asks for what waits for them: its card comes into sight, and this is emptied. */
+    /**
+     * The run that waits for the person, after they have asked to see it. When its card is in sight, this is
+     * emptied.
+     */
     revealedRunId: '',
   });
 }

@@ -20,34 +20,38 @@ import { isBlocking } from './run_phase';
 import type { AgentRuns } from './runs';
 import type { AgentState } from './state';
 
-/** No start takes longer to be stored, once the broken connection that it was lost on is open again. */
+/** How long a start may take to be stored after a broken connection is open again. */
 const STORED_WITHIN_MS = 2000;
-/** Whatever runs for a task may clean up after itself first. */
+/** What runs for a task may need this long to clean up after itself. */
 const STOPPED_WITHIN_MS = 20_000;
 
 interface Parts {
   calls: AgentCalls;
   runs: AgentRuns;
   active: ActiveConversation;
-  /** Of new tasks. */
+  /** The permission mode of new tasks. */
   permissionMode: Ref<AgentPermissionMode | undefined>;
-  /** What the next task runs with; undefined while there is no model for it, or something about it is changing. */
+  /**
+   * The settings for the next task; undefined while there is no model for it, or a setting is being changed.
+   */
   choices: () => Pick<AgentTask, 'modelId' | 'platformCapabilities'> | undefined;
-  /** Takes a conversation up into the list, and on request shows it. */
+  /** Adds a conversation to the list, and shows it if `isShown`. */
   showStarted: (started: AgentStartResult, isShown: boolean) => void;
 }
 
-/** Tasks of the active conversation: started, stopped, taken up again, and what they ask for decided. */
+/** Starts, stops and continues tasks of the active conversation, and decides on what they ask for. */
 export function useAgentTasks(
   state: AgentState,
   { calls, runs, active, permissionMode, choices, showStarted }: Parts,
 ) {
   const { agent } = window;
   const { isHeldUp, startLocally } = useLocalStarts(state, calls, permissionMode);
-  /** Of the start on its way: aborted, it changes nothing on screen any more. */
+  /**
+   * Belongs to the task that is being started. Once aborted, that start changes nothing on screen any more.
+   */
   let start = new AbortController();
 
-  /** Whatever it would say: nothing in the way of a task. */
+  /** Whether a task could start now, whatever its text. */
   const canStart = computed(
     () =>
       !state.submitting &&
@@ -58,7 +62,10 @@ export function useAgentTasks(
       choices() !== undefined,
   );
 
-  /** True once it has started, with its conversation still on screen. The draft that it was sent from is emptied. */
+  /**
+   * Starts a task. True if its conversation is still on screen then. The draft that it was sent from is
+   * emptied.
+   */
   async function startTask(text: string): Promise<boolean> {
     const message = text.trim();
     if (!message || !canStart.value) return false;
@@ -88,11 +95,11 @@ export function useAgentTasks(
     return !signal.aborted;
   }
 
-  /** What has been written since goes on in the conversation that has begun, unless the person has turned away from it. */
+  /** Moves what was typed since into the new conversation, unless the person has turned away from it. */
   function takeDraft(sent: string | undefined, from: string, to: string): void {
     const draft = state.drafts.get(from);
     state.drafts.delete(from);
-    // Blanks that somebody impatient has added would send the same task again.
+    // An impatient person may have added blanks only, which would send the same task again.
     if (draft && draft.trim() !== sent?.trim()) state.drafts.set(to, draft);
   }
 
@@ -106,7 +113,7 @@ export function useAgentTasks(
     return started;
   }
 
-  /** A task whose answer is lost may run all the same, and must not be sent once more. */
+  /** Looks for a task whose start got no answer. It may run all the same, and must not be sent twice. */
   async function findStarted(isSent: (run: AgentRunDTO) => boolean): Promise<AgentStartResult | undefined> {
     const look = async () => dataOf(await read(() => agent.list(10))).items.find(isSent);
     let run = await look();
@@ -119,12 +126,12 @@ export function useAgentTasks(
     return { contractVersion, run, conversation: dataOf(await read(() => agent.conversation(id))) };
   }
 
-  /** What has been sent goes on, but shows nothing of its own accord. */
+  /** Lets a task that was sent go on, without showing itself when it has started. */
   function detachStart(): void {
     start.abort();
   }
 
-  /** Nothing has started yet, and nothing will. */
+  /** Gives up a task that is still being prepared, so that it never starts. */
   function cancelPendingPreparation(): void {
     if (state.preparingLocalContext) detachStart();
   }
@@ -140,7 +147,7 @@ export function useAgentTasks(
     await calls.attemptOnce('stoppingRunId', run.id, stop, { isLocal: run.boundTargets.some(isLocal) });
   }
 
-  /** Has the conversation go on after a run that didn't come to its end, with the model that is chosen now. */
+  /** Continues a conversation after a run that didn't finish, with the model that is chosen now. */
   async function goOn({ localExecutions }: AgentRunDTO): Promise<void> {
     for (const { target, initialCwd: path } of localExecutions ?? []) {
       const key = agentResourceRefKey(target);
@@ -149,7 +156,7 @@ export function useAgentTasks(
     await startTask(t('aiAgentPanel.goOnTask'));
   }
 
-  /** However a call went, its run is shown as it is now. */
+  /** Waits for a call and then shows its run as it is now, even if the call failed. */
   async function settle(runId: string, call: Promise<ServiceResult>): Promise<void> {
     const answer = await call;
     const reloading = runs.reloadRun(runId);
@@ -157,7 +164,10 @@ export function useAgentTasks(
     await reloading;
   }
 
-  /** Takes back what the agent may do on this machine: whatever it does there ends. True once it is taken back. */
+  /**
+   * Takes back all permissions to work on this machine, which ends what the agent does there. True when that
+   * worked.
+   */
   async function revokeLocalExecutions(): Promise<boolean> {
     if (state.revokingLocalExecutions) return false;
     state.revokingLocalExecutions = true;

@@ -1,9 +1,11 @@
 import type { DropSide } from './layout_changes';
 
-/** At a side of a pane, or in its middle, where the two panes trade places. */
+/**
+ * Where a pane is dropped on another one: at one of its sides, or in the middle, where the two change places.
+ */
 export type DropPosition = DropSide | 'center';
 
-/** Further than this share from every edge is the middle. */
+/** The middle begins at this share of the pane's size from every edge. */
 const EDGE = 0.3;
 
 export function dropPosition(

@@ -7,7 +7,7 @@ import {
   type SplitDirection,
 } from './pane_tree';
 
-/** Smaller than this, in pixels, nobody can work in a pane. */
+/** In a pane with fewer pixels than this, nobody can work. */
 const MIN_PANE_WIDTH_PX = 180;
 const MIN_PANE_HEIGHT_PX = 120;
 
@@ -15,10 +15,10 @@ export function leastSize(direction: SplitDirection): number {
   return direction === 'row' ? MIN_PANE_WIDTH_PX : MIN_PANE_HEIGHT_PX;
 }
 
-/** Shares of a hundred don't add up exactly. */
+/** In percent. Shares of a hundred don't add up exactly. */
 const TOLERANCE = 0.01;
 
-/** In percent of the tab's area. */
+/** A rectangle in percent of the tab's area. */
 export interface Rect {
   left: number;
   top: number;
@@ -31,7 +31,7 @@ export interface Size {
   height: number;
 }
 
-/** The line between a branch's child at `index` and the next one; "row" has a vertical one. */
+/** The line between a branch's child at `index` and the next one. In a "row" it is vertical. */
 export interface Divider {
   nodeId: string;
   direction: SplitDirection;
@@ -78,7 +78,7 @@ function place(node: PaneNode, rect: Rect, geometry: LayoutGeometry): void {
   });
 }
 
-/** Where a pane would stand that another tab gives to this one. */
+/** Where a pane from another tab would stand in this one. */
 export function landingRect(layout: PaneLayout): Rect | undefined {
   const draft = structuredClone(layout);
   const leaf = newLeaf();
@@ -87,8 +87,9 @@ export function landingRect(layout: PaneLayout): Rect | undefined {
 }
 
 /**
- * The weights of a branch after the line behind the child at `index` has moved by so many pixels. `extent` is
- * the branch's length. Both neighbours keep the least size; if they are too small already, nothing moves.
+ * The weights of a branch after the line behind the child at `index` has moved by `pixels`. `extent` is the
+ * branch's length in pixels. Both neighbours keep the least size; if they are too small already, nothing
+ * moves.
  */
 export function moveDivider(
   weights: number[],
@@ -113,7 +114,7 @@ export function layoutFits(layout: PaneLayout, size: Size): boolean {
   );
 }
 
-/** The nearest pane on that side, of equally near ones the upper or left one; empty when there is none. */
+/** The id of the nearest pane on that side, or empty. Of equally near ones, it is the upper or left one. */
 export function adjacentPane(layout: PaneLayout, paneId: string, side: PaneSide): string {
   const { paneRects } = computeLayoutGeometry(layout);
   const from = paneRects.get(paneId);

@@ -1,4 +1,7 @@
-/** What can be done to the panes of a tab. Each change is made to a draft, which is thrown away if it fails. */
+/**
+ * Changes to the panes of a tab. Each is made to a copy of the layout, which is thrown away if the change
+ * fails.
+ */
 import { layoutFits, type Size } from './geometry';
 import {
   appendNode,
@@ -14,14 +17,16 @@ import {
   takeOut,
 } from './pane_tree';
 
-/** More panes than this show too little each. */
+/** With more panes than this, each shows too little. */
 const MAX_PANES_PER_TAB = 8;
 /** Deeper nesting is hard to grasp, and harder to take apart again. */
 const MAX_SPLIT_DEPTH = 3;
 
 export type DropSide = 'left' | 'right' | 'top' | 'bottom';
 
-/** With the size of the tab's area, both halves must be large enough to work in. */
+/**
+ * Whether a pane can be split. With the size of the tab's area, both halves must be large enough to work in.
+ */
 export function allowsSplit(
   layout: PaneLayout,
   paneId: string,
@@ -71,7 +76,7 @@ export function moveIn(draft: PaneLayout, sourceId: string, targetId: string, si
   return place !== undefined && depthOf(draft.root) <= MAX_SPLIT_DEPTH;
 }
 
-/** A copy of the layout with something more in it, as long as that keeps within the limits. */
+/** A copy of the layout with `node` added to it; undefined if that exceeds the limits. */
 export function withAppended(
   layout: PaneLayout,
   node: PaneNode,

@@ -6,14 +6,16 @@ export type SplitDirection = 'row' | 'column';
 export interface PaneLeaf {
   kind: 'leaf';
   paneId: string;
-  /** The share of the room, beside the weights of the siblings. */
+  /** The pane's share of the room, relative to the weights of its siblings. */
   weight: number;
   status: number;
-  /** Of the terminal in it; a later page takes that over. */
+  /**
+   * The id of the terminal's session. When the page is loaded again, it takes the session over by this id.
+   */
   sessionId?: string;
 }
 
-/** Panes side by side ("row") or stacked ("column"); always two at least. */
+/** Panes side by side ("row") or stacked ("column"). There are always at least two. */
 interface PaneBranch {
   kind: 'branch';
   nodeId: string;
@@ -27,13 +29,13 @@ export type PaneNode = PaneLeaf | PaneBranch;
 /** How the panes of one tab are arranged. */
 export interface PaneLayout {
   root: PaneNode;
-  /** Takes the keys, the commands and the splits. */
+  /** The pane that gets the keys and commands, and that is split. */
   focusedPaneId: string;
 }
 
 interface PanePlace {
   leaf: PaneLeaf;
-  /** None for a tab's only pane. */
+  /** Missing for a tab's only pane. */
   parent?: PaneBranch;
   index: number;
 }
@@ -46,7 +48,7 @@ function newBranch(direction: SplitDirection, weight: number, children: PaneNode
   return { kind: 'branch', nodeId: `node-${timeId()}`, direction, weight, children };
 }
 
-/** In reading order. */
+/** All panes below a node in reading order. */
 export function leavesOf(node: PaneNode): PaneLeaf[] {
   return node.kind === 'leaf' ? [node] : node.children.flatMap(leavesOf);
 }
@@ -76,7 +78,10 @@ function replaceNode(layout: PaneLayout, node: PaneNode, next: PaneNode): void {
   else layout.root = next;
 }
 
-/** Takes a pane out, unless it is the only one. A neighbour gets its room, and the focus if the pane had it. */
+/**
+ * Takes a pane out, unless it is the only one. A neighbour gets its room, and also the focus if the pane had
+ * it.
+ */
 export function takeOut(layout: PaneLayout, paneId: string): PaneLeaf | undefined {
   const place = findPane(layout.root, paneId);
   if (!place?.parent) return undefined;
@@ -90,7 +95,7 @@ export function takeOut(layout: PaneLayout, paneId: string): PaneLeaf | undefine
   return leaf;
 }
 
-/** Puts a pane before or after another one, which gives half of its room, and focuses it. */
+/** Puts a pane before or after another one, which gives it half of its room, and focuses the new one. */
 export function insertBeside(
   layout: PaneLayout,
   { leaf: target, parent, index }: PanePlace,
@@ -112,7 +117,7 @@ export function insertBeside(
   leaf.weight = 1;
 }
 
-/** Puts a pane, or the whole arrangement of another tab, at the right end or the bottom. */
+/** Adds a pane, or all panes of another tab, at the right end or the bottom. */
 export function appendNode(layout: PaneLayout, node: PaneNode, direction: SplitDirection): void {
   const { root } = layout;
   const last = root.kind === 'branch' && root.direction === direction && root.children.at(-1);

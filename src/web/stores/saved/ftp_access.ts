@@ -1,7 +1,7 @@
 import { hostAndPort } from '../../../rules/typed_address';
 import { type FtpAccess, FtpLogin } from '../../../types/saved_ftp';
 
-/** What a connection is made from, without the rest of its record. */
+/** The fields of a record with which a connection is made. */
 export function accessOf(record: FtpAccess): FtpAccess {
   const { host, port, user, pass, anonymous, secure, timeout } = record;
   const { keepAlive, keepAliveInterval, ipProtocol, proxyType, proxyId } = record;
@@ -11,7 +11,7 @@ export function accessOf(record: FtpAccess): FtpAccess {
   };
 }
 
-/** What an open connection takes from its record. */
+/** The name and access data that an open connection takes from its record. */
 export function detailsOf({ name, ...record }: FtpAccess & { name: string }) {
   return { name, body: accessOf(record) };
 }
