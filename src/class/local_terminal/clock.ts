@@ -1,7 +1,7 @@
-/** Time as a terminal sees it; a test drives it by hand. */
+/** The clock that terminals use, so that a test can put its own in place. */
 export interface TerminalClock {
   now(): number;
-  /** Gives the way to cancel. */
+  /** Gives a function that cancels the callback. */
   schedule(callback: () => void, milliseconds: number): () => void;
 }
 

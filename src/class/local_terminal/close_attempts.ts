@@ -3,7 +3,10 @@ import type { TerminalClock } from './clock';
 
 const TIMEOUT_MS = 2000;
 
-/** The waits for a terminal's exit: closes of one kind share one, and each fails at its own deadline. */
+/**
+ * Waits for a terminal's exit. Several normal closes share one wait, and so do several forced ones; each wait
+ * fails at its own deadline.
+ */
 export class CloseAttempts {
   private readonly waiters = new Set<() => void>();
   private normal: Promise<void> | undefined;
@@ -14,7 +17,7 @@ export class CloseAttempts {
     private readonly onTimeout: (error: LocalError) => void,
   ) {}
 
-  /** The wait under way that a close can share: it never settles for less than was asked. */
+  /** A running wait that a new close can share. A forced close never shares the wait of a normal one. */
   pending(force: boolean): Promise<void> | undefined {
     return this.forced ?? (force ? undefined : this.normal);
   }
@@ -43,7 +46,7 @@ export class CloseAttempts {
     return attempt;
   }
 
-  /** The exit is confirmed. */
+  /** Call this when the exit is confirmed; it ends all waits. */
   finish(): void {
     for (const finish of [...this.waiters]) finish();
   }

@@ -1,19 +1,19 @@
 import type { TerminalClock } from './clock';
 
 const PAUSE_MS = 1000;
-/** A read that takes longer hangs on a dead disk; until it ends there is no other. */
+/** A read that takes longer hangs on a dead disk. The next one begins only after it has ended. */
 const READ_LIMIT_MS = 2000;
 
 /**
- * Follows the shell's folder from its start until the terminal closes. Whoever changes it types or has something
- * printed, so that a quiet terminal isn't read.
+ * Follows the shell's current folder until the terminal closes. The folder only changes after something was
+ * typed or printed, so a quiet terminal isn't read.
  */
 export class CwdPolling {
-  /** A read that comes back after the end belongs to an earlier one, and is dropped. */
+  /** Counts starts and stops, so that the result of a read from before is dropped. */
   private generation = 0;
   private cancelTimers = () => {};
   private hasNews = false;
-  /** Set while nothing has happened since the last read. */
+  /** Starts the next read after a pause. Set only while nothing has happened since the last read. */
   private goOn: (() => void) | undefined;
 
   constructor(
@@ -26,7 +26,7 @@ export class CwdPolling {
     void this.poll(read, this.generation);
   }
 
-  /** Something was typed or printed. */
+  /** Call this when something was typed or printed. */
   wake(): void {
     this.hasNews = true;
     this.goOn?.();
@@ -50,13 +50,13 @@ export class CwdPolling {
     if (generation !== this.generation) return;
     this.cancelTimers();
     if (!expired) this.onRead(cwd);
-    // Telling it may have closed the terminal.
+    // `onRead` may have closed the terminal.
     if (generation !== this.generation) return;
     this.goOn = () => {
       this.goOn = undefined;
       this.cancelTimers = this.clock.schedule(() => void this.poll(read, generation), PAUSE_MS);
     };
-    // The folder is unknown after a read that hung, until the disk is back.
+    // After a read that hung, the folder is unknown until the disk is back, so it is read again.
     if (this.hasNews || expired) this.goOn();
   }
 }

@@ -7,8 +7,9 @@ import type { TerminalClock } from './clock';
 const TIMEOUT_MS = 5000;
 
 /**
- * Types one command that takes the shell to another folder. Looking at the folder takes time; whatever
- * happens to the terminal meanwhile calls the command off, so that it never lands in the middle of it.
+ * Types one command that takes the shell to another folder. Looking at the folder takes time. If anything
+ * happens to the terminal meanwhile, the command is canceled, so that it never lands in the middle of other
+ * input.
  */
 export class DirectoryChange {
   private running: AbortController | undefined;
@@ -30,13 +31,13 @@ export class DirectoryChange {
       signal.throwIfAborted();
     } finally {
       cancelTimer();
-      // Ahead of the command, which is typed like any input and would call off its own change.
+      // Reset before the command is typed, since any input cancels a running change, and so would this one.
       this.running = undefined;
     }
     write(command);
   }
 
-  /** Fails the change under way, if there is one. */
+  /** Cancels the running change, if there is one. */
   cancel(code: LocalErrorCode): void {
     this.running?.abort(new LocalError(code));
   }

@@ -10,7 +10,7 @@ import { programOf, takesFolders } from '../../rules/folder_shells';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform, LocalShell } from '../../types/local_profile';
 
-/** The shell as it was started; the profile may have changed since. */
+/** The shell as it was started. Its profile may have been changed since. */
 export interface RunningShell {
   platform: LocalPlatform;
   shell: LocalShell;
@@ -18,10 +18,13 @@ export interface RunningShell {
 }
 
 const MAX_COMMAND_BYTES = 65_536;
-/** What the command prompt of Windows takes for one line. */
+/** The longest line that the command prompt of Windows takes. */
 const MAX_CMD_LENGTH = 8191;
 
-/** The command for the real path of a folder that exists and may be entered. */
+/**
+ * The command that takes the shell to a folder, by its real path. Throws if the folder doesn't exist or may
+ * not be entered.
+ */
 export async function prepareLocalDirectoryCommand(
   selected: RunningShell,
   value: unknown,
@@ -31,7 +34,7 @@ export async function prepareLocalDirectoryCommand(
   const ask = <T>(look: Promise<T>) => untilAborted(signal, look);
   try {
     const directory = normalizeLocalFilePath(value, selected.platform);
-    // A shell or a name that is refused anyway costs no access to the disk.
+    // Checked first, so that a shell or a name that is refused anyway costs no access to the disk.
     buildLocalDirectoryCommand(selected, directory);
     const real = normalizeLocalFilePath(await ask(fileSystem.realpath(directory)), selected.platform);
     const entry = await ask(fileSystem.stat(real));
@@ -42,7 +45,7 @@ export async function prepareLocalDirectoryCommand(
   } catch (error) {
     signal.throwIfAborted();
     if (error instanceof LocalError) throw error;
-    // Without its cause: the system's text names the folder.
+    // The system's error isn't passed on as the cause, since its text names the folder.
     throw new LocalError(directoryErrorCode(error));
   }
 }
@@ -64,7 +67,7 @@ function directoryErrorCode(error: unknown): LocalErrorCode {
   }
 }
 
-/** The folder is only ever a name to the shell, whatever stands in it. */
+/** The folder's name is quoted, so that the shell never runs a part of it. */
 export function buildLocalDirectoryCommand(selected: RunningShell, directory: string): string {
   // A control character would act as a key.
   if (/\p{Cc}/u.test(directory)) throw new LocalError('LOCAL_PATH_INVALID');
@@ -78,27 +81,32 @@ function commandOf(selected: RunningShell, directory: string): string {
   if (!takesFolders(selected)) throw new LocalError('LOCAL_DIRECTORY_CHANGE_UNSUPPORTED');
   if (shell === 'powershell') return powerShellCommand(directory);
   if (shell === 'cmd') return cmdCommand(directory);
-  // zsh looks for a program behind "command", never for its own "cd".
+  // In zsh, "command" looks for a program and never runs the built-in "cd".
   const prefix = programOf(executable) === 'zsh' ? 'builtin' : 'command';
   if (holdsBytes(directory)) return `${prefix} cd "$(printf '${escapedBytes(directory)}')"`;
   return `${prefix} cd '${directory.replaceAll("'", "'\\''")}'`;
 }
 
-/** A terminal takes characters alone, so that a name from an older system is spelled out for the shell. */
+/**
+ * Only characters can be typed into a terminal, so the bytes of a name from an older system are written as
+ * octal numbers for `printf`.
+ */
 function escapedBytes(directory: string): string {
   const spell = (byte: number) => `\\${byte.toString(8).padStart(3, '0')}`;
   const bytes = bytesOfText(directory).toString('latin1');
   return bytes.replaceAll(/[^\w/.-]/g, (character) => spell(character.charCodeAt(0)));
 }
 
-/** Encoded, since PowerShell takes typographic quotes for the ends of a text too. */
+/** The name is sent encoded, since PowerShell takes typographic quotes for the end of a text too. */
 function powerShellCommand(directory: string): string {
   const encoded = Buffer.from(directory, 'utf16le').toString('base64');
   const decode = `([System.Text.Encoding]::Unicode.GetString([System.Convert]::FromBase64String('${encoded}')))`;
   return `Microsoft.PowerShell.Management\\Set-Location -LiteralPath ${decode}`;
 }
 
-/** Quotes don't keep "%" and "!" from being replaced here, and no share can be entered. */
+/**
+ * CMD replaces "%" and "!" even within quotes, and can't enter a network share, so such folders are refused.
+ */
 function cmdCommand(directory: string): string {
   if (!/^[a-z]:[\\/][^%!"]*$/i.test(directory)) throw new LocalError('LOCAL_DIRECTORY_CHANGE_UNSUPPORTED');
   const command = `cd /d "${directory}"`;

@@ -3,13 +3,16 @@ interface Receipt {
   bytes: number;
 }
 
-/** What a page has been sent and not yet drawn. Keeps numbers only, never the text. */
+/** The output that a page has been sent and hasn't drawn yet. Only numbers are kept, never the text. */
 export class OutputReceipts {
-  /** Of all that is not acknowledged. */
+  /** The size of all output that isn't acknowledged. */
   pendingBytes = 0;
   private pending: Receipt[] = [];
   private lastAcknowledged = 0;
-  /** Runs of consecutive events that were output, so that a late repetition is told from a mistake. */
+  /**
+   * Runs of consecutive event numbers that were output, so that a repeated acknowledgement can be told from a
+   * mistake.
+   */
   private readonly ranges: { first: number; last: number }[] = [];
 
   add(sequence: number, bytes: number): void {
@@ -20,7 +23,10 @@ export class OutputReceipts {
     else this.ranges.push({ first: sequence, last: sequence });
   }
 
-  /** True when something was released by it. Null when no such output was sent. */
+  /**
+   * True if the acknowledgement released output, false if it was a repetition, null if no such output was
+   * sent.
+   */
   acknowledge(sequence: number): boolean | null {
     if (sequence <= this.lastAcknowledged)
       return this.ranges.some(({ first, last }) => first <= sequence && sequence <= last) ? false : null;
@@ -31,7 +37,7 @@ export class OutputReceipts {
     return true;
   }
 
-  /** Nothing is waited for any more; acknowledgements that are under way stay valid. */
+  /** Stops waiting for acknowledgements. Those that are still on their way stay valid. */
   close(): void {
     this.lastAcknowledged = this.pending.at(-1)?.sequence ?? this.lastAcknowledged;
     this.pending = [];

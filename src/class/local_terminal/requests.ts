@@ -1,4 +1,4 @@
-/** Reads what the page sends about its terminals; anything but the exact form is refused. */
+/** Checks what the page sends about its terminals. Anything that hasn't exactly the right form is refused. */
 
 import { requireUuid } from '../../local/checks';
 import { invalidRequest, requireFields, requireWholeNumber } from '../../local/requests';
@@ -20,7 +20,7 @@ export function parseStartParams(value: unknown): LocalTerminalStartParams {
   };
 }
 
-/** In character cells. */
+/** A width or height in character cells. */
 export const requireDimension = (value: unknown) => requireWholeNumber(value, 1, MAX_DIMENSION);
 
 export const requireInput = (value: unknown) => requireText(value, PACKET_LIMIT);

@@ -37,19 +37,24 @@ export interface LocalTerminalAgentContext {
 }
 
 /**
- * Output on its way to the page, in bytes: the shell rests above the first mark until below the second, however long
- * that takes. A page that hangs costs nobody a command.
+ * The size in bytes of output that the page hasn't drawn yet. Above the first mark the shell is paused, until
+ * the size is below the second one, however long that takes. So a page that hangs makes no command fail.
  */
 const HIGH_WATER = 256 * 1024;
 const LOW_WATER = 64 * 1024;
-/** A shell takes some time from the end of a line to the program that it runs. */
+/**
+ * After a line was entered, the shell takes some time to start its program. Until then it still looks idle.
+ */
 const COMMAND_START_MS = 150;
-/** A look that takes longer hangs on a dead disk, and somebody waits to hear whether the terminal may close. */
+/**
+ * If a check takes longer, it hangs on a dead disk, while a person waits to hear whether the terminal can be
+ * closed.
+ */
 const READ_LIMIT_MS = 1000;
-/** Only a shell that can't be held back gets here. */
+/** So much output collects only if the shell can't be paused; the terminal is then ended. */
 const HARD_LIMIT = 1024 * 1024;
 
-/** One shell in one pseudo-terminal, from the accepted start until its end is confirmed. */
+/** A shell in a pseudo-terminal, from the accepted start until its end is confirmed. */
 export class LocalTerminalSession {
   private readonly state: LocalTerminalSnapshot;
   private readonly clock: TerminalClock;
@@ -57,10 +62,10 @@ export class LocalTerminalSession {
   private readonly closes: CloseAttempts;
   private readonly cwd: CwdPolling;
   private readonly directoryChange: DirectoryChange;
-  /** There from the spawn to the confirmed exit. */
+  /** Set from the start of the process to its confirmed exit. */
   private pty: LocalTerminalPty | undefined;
   private listeners: Disposable[] = [];
-  /** The first failure; later ones only follow from it. */
+  /** The first failure. Later ones only follow from it. */
   private failure: LocalErrorCode | undefined;
   private outputComplete = true;
   private paused = false;
@@ -70,9 +75,9 @@ export class LocalTerminalSession {
   private discardOutput = false;
   private suppressEvents = false;
   private readonly recent = new RecentOutput();
-  /** The newest event of each kind but output: together they say how the terminal stands. */
+  /** The newest event of each kind except output. Together they describe the terminal's state. */
   private readonly standing = new Map<string, LocalTerminalEventDetail>();
-  /** No page shows the terminal for now. */
+  /** True while no page shows the terminal. */
   private isLeft = false;
 
   constructor(
@@ -118,7 +123,7 @@ export class LocalTerminalSession {
     return { ...this.state };
   }
 
-  /** Starts the shell. Never fails: whatever happens is told by the session's events. */
+  /** Starts the shell. Never throws: failures are reported by the session's events. */
   async open(signal: AbortSignal): Promise<void> {
     const spawn = this.dependencies.spawn ?? spawnLocalTerminalPty;
     try {
@@ -132,7 +137,7 @@ export class LocalTerminalSession {
         pty.onError((error) => this.fail('LOCAL_PTY_START_FAILED', error, 'PTY 运行')),
       ];
       if (this.ended) {
-        // Closed while it was starting. Its exit removes the listeners, and nobody hears of it.
+        // The terminal was closed during its start. Its exit removes the listeners, and nothing is reported.
         pty.kill(true, this.discardOutput);
         return;
       }
@@ -147,9 +152,9 @@ export class LocalTerminalSession {
     }
   }
 
-  /** The shell runs a program, or a loop of its own commands. */
+  /** Whether the shell runs a program, or a loop of its own commands. */
   async isBusy(): Promise<boolean> {
-    // Whoever has never told where it is never will.
+    // If a shell's folder has never been known, its state can't be told either.
     if (this.ended || !this.standing.has('cwd')) return false;
     const untilStarted = this.typedAt + COMMAND_START_MS - this.clock.now();
     if (untilStarted > 0) await this.pause(untilStarted);
@@ -157,7 +162,7 @@ export class LocalTerminalSession {
     return !(await Promise.race([idle, this.pause(READ_LIMIT_MS).then(() => false)]));
   }
 
-  /** A program in it takes several lines as text. */
+  /** Whether the program in the foreground takes several pasted lines as text. */
   async takesLinesAsText(): Promise<boolean> {
     return (await this.pty?.takesLinesAsText?.()) ?? false;
   }
@@ -170,7 +175,7 @@ export class LocalTerminalSession {
     this.attempt('写入终端', () => pty.write(data));
   }
 
-  /** While the shell still opens the size is only kept, for its start. */
+  /** While the shell is starting, the size is only noted; it is set when the shell runs. */
   resize(rows: number, cols: number): void {
     if (this.ended) throw new LocalError('LOCAL_SESSION_EXITED');
     if (this.closing) throw new LocalError('LOCAL_SESSION_NOT_READY');
@@ -179,7 +184,7 @@ export class LocalTerminalSession {
     Object.assign(this.state, { rows, cols });
   }
 
-  /** The page has drawn all output up to this event. */
+  /** Called when the page has drawn all output up to this event. */
   acknowledge(sequence: number): void {
     const released = this.receipts.acknowledge(sequence);
     if (released === null) throw new LocalError('LOCAL_REQUEST_INVALID');
@@ -187,14 +192,14 @@ export class LocalTerminalSession {
     if (this.paused && this.receipts.pendingBytes < LOW_WATER) this.holdOutput(false);
   }
 
-  /** The page has gone. The shell goes on, and its output waits for nobody. */
+  /** Called when the page has gone. The shell goes on, and its output waits for no page. */
   leave(): void {
     this.isLeft = true;
     this.receipts.close();
     if (this.paused && !this.ended) this.holdOutput(false);
   }
 
-  /** Another page shows the terminal, also one that has ended meanwhile. */
+  /** Called when another page shows the terminal, which may have ended meanwhile. */
   show(): LocalTerminalSnapshot {
     this.isLeft = false;
     const { rows, cols } = this.state;
@@ -203,7 +208,10 @@ export class LocalTerminalSession {
     return this.snapshot();
   }
 
-  /** Types a command into the shell; whether it went there shows when its folder is next read. */
+  /**
+   * Types a command into the shell that takes it to another folder. Whether that worked shows when the folder
+   * is next read.
+   */
   async changeDirectory(caller: AbortSignal, directory: unknown): Promise<void> {
     this.requireRunning();
     const prepare = this.dependencies.prepareDirectory ?? prepareLocalDirectoryCommand;
@@ -219,19 +227,20 @@ export class LocalTerminalSession {
     );
   }
 
-  /** What an agent that works in this terminal needs to know of it. */
+  /** What an agent needs to know to work in this terminal. */
   captureAgentContext(): LocalTerminalAgentContext {
     if (this.ended || this.closing || !this.pty || this.state.state !== 'running')
       throw new LocalError('LOCAL_SESSION_NOT_READY');
     const { sessionId, distribution, cwd } = this.state;
-    // No command could be started in a folder whose name holds bytes of an older system.
+    // No command could be started in a folder whose name isn't made of characters, so such a folder is left
+    // out.
     const isNamed = cwd !== null && !holdsBytes(cwd);
     return { sessionId, executable: this.launch.executable, distribution, cwd: isNamed ? cwd : null };
   }
 
   /**
-   * Ends the terminal; completes when that is confirmed. Output that is still on
-   * its way is published, unless it is to be discarded; nobody waits for it to be drawn.
+   * Ends the terminal, and settles when that is confirmed. Output that is still on its way is published,
+   * unless it is to be discarded, but nothing waits until it is drawn.
    */
   close(force: boolean, suppressEvents = false, discardOutput = false): Promise<void> {
     this.suppressEvents ||= suppressEvents;
@@ -253,19 +262,19 @@ export class LocalTerminalSession {
       this.finish({ exitCode: null, signal: null });
       return Promise.resolve();
     }
-    // Ahead of the kill, which may deliver the exit before it returns.
+    // Begun before the kill, which may report the exit before it returns.
     const attempt = this.closes.begin(force);
     this.release(() => {
-      // It must be read while it shuts down, also when nothing more is published.
+      // The terminal must be read while it shuts down, even if nothing more is published.
       this.pty?.resume();
       this.paused = false;
-      // After a forced kill a normal one would ask for less.
+      // After a forced kill a normal one would have no further effect.
       if (force || startsDiscarding || !this.forced) this.kill(force);
     });
     return attempt;
   }
 
-  /** Reports a failure of the terminal and ends it. Only the first one counts. */
+  /** Reports a failure of the terminal, and ends it. Only the first failure counts. */
   fail(code: LocalErrorCode, error?: unknown, operation = '运行终端'): void {
     if (this.ended || this.failure) return;
     this.failure = code;
@@ -289,7 +298,10 @@ export class LocalTerminalSession {
     return this.pty;
   }
 
-  /** What a failed call has done to the terminal is unknown, so it isn't tried again. */
+  /**
+   * It is unknown what a failed call has done to the terminal, so the terminal is ended and the call isn't
+   * repeated.
+   */
   private attempt(operation: string, call: () => void): void {
     try {
       call();
@@ -309,7 +321,7 @@ export class LocalTerminalSession {
       return;
     }
     for (const packet of packets) {
-      // Sending the last one may have closed the terminal.
+      // Sending the previous packet may have closed the terminal.
       if (this.ended || this.suppressEvents || this.discardOutput) break;
       if (!this.isLeft) this.receipts.add(this.state.sequence + 1, packet.bytes);
       this.recent.add(packet.data);
@@ -335,7 +347,7 @@ export class LocalTerminalSession {
     this.send({ type: 'cwd', cwd, cwdSource, distribution: this.state.distribution });
   }
 
-  /** A close that fails here is tried again by whoever closes next. */
+  /** Errors are only logged: the next close tries again. */
   private release(call: () => void): void {
     try {
       call();
@@ -359,7 +371,7 @@ export class LocalTerminalSession {
 
   private onExit(exit: LocalTerminalExit): void {
     if (this.paused && !exit.outputRead && !this.failure) {
-      // What the terminal still held is lost.
+      // The output that the terminal still held is lost.
       this.failure = 'LOCAL_OUTPUT_OVERFLOW';
       this.outputComplete = false;
       this.sendError('LOCAL_OUTPUT_OVERFLOW', '处理终端输出', '终端退出时输出未完全确认');
@@ -400,7 +412,10 @@ export class LocalTerminalSession {
   }
 }
 
-/** A close that wasn't confirmed in time has been logged, and the registry keeps the session for another. */
+/**
+ * For closes that nobody waits for. A close that wasn't confirmed in time has been logged already, and the
+ * session stays in the list, so that it can be closed again.
+ */
 export function leaveToRetry(): void {}
 
 function homeOf(shell: string, { platform, environment }: LocalTerminalLaunch): string | null {

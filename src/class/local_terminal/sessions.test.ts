@@ -33,13 +33,13 @@ class ManualClock implements TerminalClock {
   }
 }
 
-/** Lets every promise that can go on do so. */
+/** Lets all promises go on that can. */
 const settle = () => new Promise((done) => setImmediate(done));
 
 /** A terminal that does what a test tells it. */
 class ScriptedPty implements LocalTerminalPty {
   readonly calls: string[] = [];
-  /** What a kill brings about before it returns. */
+  /** Runs during a kill, before that returns. */
   onKill = (_force: boolean) => {};
   readonly listeners = {
     data: new Set<(text: string) => void>(),
@@ -78,16 +78,16 @@ function subscribe<T>(listeners: Set<T>, listener: T) {
 const OWNER = { webContentsId: 1, rendererGenerationId: 'a' };
 const PROFILE = { id: 'p', shell: 'posix', executable: '/bin/sh' } as StoredLocalProfile;
 
-/** The table of terminals over scripted ones, with all that the page would be sent. */
+/** The list of terminals, with scripted ones, and with all events that the page would be sent. */
 function setUp(change: Partial<SessionsDependencies> = {}) {
   const clock = new ManualClock();
   const ptys: ScriptedPty[] = [];
   const events: LocalTerminalEvent[] = [];
   const pages = new Map<string, AbortController>();
-  /** The page's document goes. */
+  /** Lets the page document go. */
   const leave = () => pages.get(OWNER.rendererGenerationId)?.abort(new LocalError('LOCAL_CALLER_FORBIDDEN'));
   const release = vi.fn();
-  /** The terminals that the page had no pane for yet. */
+  /** Terminals that the page hasn't shown in a pane yet. */
   const newborn = new Set<string>();
   const dependencies: SessionsDependencies = {
     clock,
@@ -132,7 +132,7 @@ function setUp(change: Partial<SessionsDependencies> = {}) {
     newborn,
     release,
     request,
-    /** A terminal whose shell runs. */
+    /** Opens a terminal, and waits until its shell runs. */
     async open() {
       const { sessionId } = await sessions.start(OWNER, request());
       await settle();
@@ -144,7 +144,7 @@ function setUp(change: Partial<SessionsDependencies> = {}) {
         sessions.disconnect(OWNER, { target: { sessionId }, force, discardOutput });
       return { sessionId, pty, acknowledge, close };
     },
-    /** The events in short: type, and what tells most about it. */
+    /** The events in short: the type of each, and its most telling value. */
     told: () =>
       events.map((event) => {
         if (event.type === 'data') return event.data;
@@ -199,7 +199,7 @@ test('the shell rests while the page is behind', async () => {
   acknowledge(fourth);
   expect(pty.calls).toEqual(['pause', 'resume']);
   acknowledge(third);
-  // The status ahead of the output, and what was never sent.
+  // Event 2 is a status and no output, and the other one was never sent.
   for (const sequence of [2, fourth + 1])
     expect(() => acknowledge(sequence)).toThrow('LOCAL_REQUEST_INVALID');
 });
@@ -331,7 +331,7 @@ test('a start that hangs fails at its deadline, a cancelled one at once, and nei
   await failed;
   expect([release.mock.calls.length, aborted, ptys.length, clock.timers.size]).toEqual([2, 2, 0, 0]);
 
-  // A cancellation may come first.
+  // A request may be canceled before it arrives.
   const later = request();
   await sessions.disconnect(OWNER, { target: { requestId: later.requestId }, force: false });
   expect(() => sessions.start(OWNER, later)).toThrow('LOCAL_OPERATION_CANCELED');

@@ -27,21 +27,21 @@ import {
 import { StartIntent } from './start_intent';
 
 export interface SessionsDependencies extends SessionDependencies {
-  /** Aborted when that document goes; throws when it has gone already. */
+  /** The signal fires when the page document goes; throws when it has gone already. */
   callerSignal(context: LocalIpcContext): AbortSignal;
-  /** The page that has gone had the terminal in one of its panes. */
+  /** Whether the page that has gone had the terminal in one of its panes. */
   wasShown(sessionId: string): boolean;
   profiles: Pick<LocalTerminalProfiles, 'captureForSession'>;
   prepare?: typeof prepareLocalTerminalLaunch;
 }
 
-/** Starts and cancellations of one page document; only a broken page gets here. */
+/** The most starts and cancellations that one page document may ask for. Only a broken page reaches this. */
 const INTENT_LIMIT = 4096;
 
-/** A request that was cancelled before it came. */
+/** Stands for a request that was canceled before it arrived. */
 const CANCELLED = 'cancelled';
 
-/** One life of a page document, with the starts that it asked for. */
+/** One page document, with the terminals that it asked for. */
 interface Asker {
   /** Aborted when the document goes. */
   signal: AbortSignal;
@@ -54,8 +54,8 @@ interface Entry {
 }
 
 /**
- * All local terminals. They belong to the program: a page that goes leaves them running, and the next one shows them
- * again.
+ * All local terminals. They belong to the program: when a page goes, they keep running, and the next page
+ * shows them again.
  */
 export class LocalTerminalSessions {
   private readonly askers = new Map<string, Asker>();
@@ -64,7 +64,7 @@ export class LocalTerminalSessions {
 
   constructor(private readonly dependencies: SessionsDependencies) {}
 
-  /** The same request gives the same terminal, however often it comes. */
+  /** If the same request arrives again, it gives the same terminal. */
   start(context: LocalIpcContext, value: unknown, fromHostDirectory = false): Promise<LocalTerminalSnapshot> {
     const params = parseStartParams(value);
     if (fromHostDirectory && params.workingDirectory === null) throw new LocalError('LOCAL_REQUEST_INVALID');
@@ -81,7 +81,7 @@ export class LocalTerminalSessions {
     return intent.result;
   }
 
-  /** In the order in which they were started, ended ones too. */
+  /** Sorted in the order in which they were started. Ended terminals are included. */
   listSessions(context: LocalIpcContext): LocalTerminalSnapshot[] {
     this.asker(context);
     return [...this.sessions.values()].map(({ session }) => session.snapshot());
@@ -125,7 +125,7 @@ export class LocalTerminalSessions {
     return this.find(context, sessionId).session.changeDirectory(this.asker(context).signal, path);
   }
 
-  /** Completes when the terminal has ended, or its start is off. */
+  /** Settles when the terminal has ended, or its start was canceled. */
   async disconnect(context: LocalIpcContext, value: unknown): Promise<void> {
     const { target, force, discardOutput } = parseDisconnect(value);
     const intent =
@@ -137,7 +137,10 @@ export class LocalTerminalSessions {
     await intent.session?.close(force, false, discardOutput);
   }
 
-  /** The document has gone. What it has asked for and nobody has seen yet never starts. */
+  /**
+   * Called when the page document has gone. Terminals that it has asked for and not shown yet are never
+   * started.
+   */
   leave(context: LocalIpcContext): void {
     const key = keyOf(context);
     for (const intent of this.askers.get(key)?.intents.values() ?? [])
@@ -146,19 +149,19 @@ export class LocalTerminalSessions {
     for (const [id, { session }] of this.sessions) {
       if (this.dependencies.wasShown(id)) session.leave();
       else {
-        // It had only just begun, and no page will ever ask for it.
+        // The terminal had only just begun, and no page will ever ask for it.
         this.sessions.delete(id);
         session.close(false, true, true).catch(leaveToRetry);
       }
     }
   }
 
-  /** For another page: what the terminal has shown last, and how it stands, arrive as events. */
+  /** Shows a terminal in another page. Its last output and its state arrive as events. */
   resume(context: LocalIpcContext, sessionId: unknown): LocalTerminalSnapshot {
     return this.find(context, sessionId).session.show();
   }
 
-  /** The program ends: no call is answered any more, and no terminal is left. */
+  /** Called when the program quits. From then on all calls are refused, and all terminals are ended. */
   async shutdown(): Promise<void> {
     this.shuttingDown = true;
     for (const { intents } of this.askers.values())
@@ -180,7 +183,7 @@ export class LocalTerminalSessions {
       const lease = await profiles.captureForSession(params.profileId, signal);
       intent.lease = lease;
       signal.throwIfAborted();
-      // A folder of this machine means nothing inside a distribution.
+      // A folder of this machine has no meaning inside a distribution.
       if (fromHostDirectory && lease.profile.shell === 'wsl') throw new LocalError('LOCAL_PATH_INVALID');
       intent.stage = 'launch-prepare';
       const launch = await prepare(lease.profile, params.workingDirectory, signal);
@@ -200,7 +203,7 @@ export class LocalTerminalSessions {
     }
   }
 
-  /** A request that hasn't come yet is remembered as cancelled, and never starts anything. */
+  /** Finds a request. One that hasn't arrived yet is noted as canceled, so that it never starts anything. */
   private findOrRefuse(asker: Asker, requestId: string): StartIntent | null {
     const intent = asker.intents.get(requestId);
     if (!intent) {
@@ -210,7 +213,7 @@ export class LocalTerminalSessions {
     return intent === CANCELLED ? null : (intent ?? null);
   }
 
-  /** Every call of the page comes through here ahead of all else. */
+  /** Checks that the page document may call. Every call of the page begins with this. */
   private asker(context: LocalIpcContext): Asker {
     const signal = this.dependencies.callerSignal(context);
     if (this.shuttingDown) throw new LocalError('LOCAL_CALLER_FORBIDDEN');

@@ -8,28 +8,28 @@ import type { TerminalClock } from './clock';
 import type { LocalTerminalProfileLease } from './profiles/profiles';
 import type { LocalTerminalSession } from './session';
 
-/** From the request until the shell runs. */
+/** The time from the request until the shell must run. */
 const START_TIMEOUT_MS = 10_000;
 
-/** One request for a terminal, and its one outcome for everybody who asks with the same request. */
+/** A request for a terminal. If the same request arrives several times, all of them get the same outcome. */
 export class StartIntent {
   readonly result: Promise<LocalTerminalSnapshot>;
-  /** Ends every step of the start when it is cancelled, takes too long, or its document has gone. */
+  /** Ends every step of the start when it is canceled, takes too long, or its page document has gone. */
   readonly signal: AbortSignal & Disposable;
   /** What the start is doing, for the error log. */
   stage = 'profile-capture';
   lease: LocalTerminalProfileLease | undefined;
   session: LocalTerminalSession | undefined;
-  /** The first reason to stop, which no later one replaces. */
+  /** The first reason to stop. Later ones don't replace it. */
   failure: LocalErrorCode | undefined;
   readonly cancelDeadline: () => void;
   private readonly controller = new AbortController();
   private readonly startedAt: number;
-  /** Gone once there is an outcome. */
+  /** Undefined once there is an outcome. */
   private outcome: { resolve(snapshot: LocalTerminalSnapshot): void; reject(error: Error): void } | undefined;
 
   constructor(
-    /** Equal for equal requests. */
+    /** A text that is equal for equal requests. */
     readonly fingerprint: string,
     caller: AbortSignal,
     private readonly clock: TerminalClock,
@@ -45,7 +45,7 @@ export class StartIntent {
     }, START_TIMEOUT_MS);
   }
 
-  /** From here on the session holds the lease and tells of its own failures. */
+  /** From here on the session holds the lease, and reports its own failures. */
   accept(session: LocalTerminalSession): void {
     this.session = session;
     this.stage = 'pty-start';
@@ -53,12 +53,12 @@ export class StartIntent {
     this.outcome = undefined;
   }
 
-  /** Stops the start wherever it is; an accepted one keeps its outcome. */
+  /** Stops the start at any step. A start that has been accepted keeps its outcome. */
   cancel(code: LocalErrorCode): void {
     this.failure ??= code;
     this.cancelDeadline();
     const error = new LocalError(this.failure);
-    // First: the step that stops may add to this very error where it stood.
+    // The signal comes first, since the step that stops may add to this error where it was.
     this.controller.abort(error);
     if (!this.session) this.end(error);
   }

@@ -51,7 +51,7 @@ test('a shell gets nothing of this process but plain public values', () => {
   const build = (change: Partial<LocalProfile>) =>
     buildLocalTerminalEnvironment(profile(change), '/home/me', source);
   expect(build({})).toEqual({ ...fixed, LANG: 'zh_CN.UTF-8', TZ: ':Asia/Shanghai' });
-  // Typed Chinese needs a locale, whatever else is kept out.
+  // Chinese can only be typed with a locale, so one is set even if everything else is left out.
   expect(build({ environment: 'minimal' })).toEqual({ ...fixed, LC_CTYPE: 'C.UTF-8' });
   expect(build({ environment: 'allowlist', allowlist: ['PATH', 'LANG'] })).toEqual({
     ...fixed,

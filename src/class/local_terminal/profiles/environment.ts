@@ -1,6 +1,6 @@
 /**
- * The environment of a local terminal: made anew at each start, never copied from this process, so that
- * no secret, proxy or switch of ours reaches a shell.
+ * The environment of a local terminal. It is made anew at each start and never copied from this process, so
+ * that none of its secrets, proxies or switches reaches a shell.
  */
 
 import { userInfo } from 'node:os';
@@ -18,7 +18,7 @@ import {
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 
-/** Throws `LOCAL_PTY_UNAVAILABLE` where Windows doesn't tell its own folder. */
+/** Throws `LOCAL_PTY_UNAVAILABLE` if Windows doesn't tell its own folder. */
 export function buildLocalTerminalEnvironment(
   profile: LocalProfile,
   homeDirectory: string,
@@ -36,13 +36,16 @@ export function buildLocalTerminalEnvironment(
     environment.LC_CTYPE = profile.platform === 'darwin' ? 'UTF-8' : 'C.UTF-8';
   }
   const names = Object.keys(copied);
-  // Windows hands a variable on to a distribution only when it is named here; "u" is that direction.
+  // Windows passes only variables to a distribution that are named here; "u" stands for that direction.
   if (profile.shell === 'wsl' && names.length > 0)
     return { ...environment, WSLENV: names.map((name) => `${name}/u`).join(':') };
   return environment;
 }
 
-/** Without one, bash takes the bytes of typed Chinese for keys of its own. The plain ones are as good as none. */
+/**
+ * Whether a locale is set. Without one, bash takes the bytes of typed Chinese for keys of its own. The
+ * locales "C" and "POSIX" don't help, so they don't count.
+ */
 function hasLocale({ LC_ALL, LC_CTYPE, LANG }: Environment): boolean {
   return !['', 'C', 'POSIX'].includes(LC_ALL || LC_CTYPE || LANG || '');
 }
@@ -62,7 +65,10 @@ function posixVariables(profile: LocalProfile, homeDirectory: string): Record<st
   };
 }
 
-/** Gives the two prompts that macOS ships for bash the look of its zsh; a prompt of one's own stays. */
+/**
+ * Gives the two prompts that macOS ships for bash the look of its zsh. A prompt that the person has set
+ * stays.
+ */
 const MAC_PROMPT =
   "case $PS1 in '\\s-\\v\\$ '|'\\h:\\W \\u\\$ ') " +
   "if [ \"$EUID\" = 0 ]; then PS1='\\u@\\h \\W # '; else PS1='\\u@\\h \\W % '; fi;; esac";
@@ -108,7 +114,10 @@ function letsIn({ environment, allowlist }: LocalProfile, name: string): boolean
   return environment === 'inherit';
 }
 
-/** What the profile lets through of language, time zone and the like; an odd value is left out. */
+/**
+ * The variables for language, time zone and the like that the profile lets through. Those with unusual values
+ * are left out.
+ */
 function publicVariables(profile: LocalProfile, source: Environment): Record<string, string> {
   const ignoresCase = profile.platform === 'win32' && profile.shell !== 'wsl';
   const copied: Record<string, string> = {};

@@ -9,7 +9,7 @@ import { type LaunchDependencies, prepareLocalTerminalLaunch } from './launch';
 import { resolveLocalWslDirectory } from './wsl_directory';
 
 let folder = '';
-/** Does what the launcher of Windows does with its arguments, in this machine's own shell. */
+/** A script for this machine's own shell that treats its arguments as the Windows launcher does. */
 let launcher = '';
 beforeAll(() => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'kv-launch-')));
@@ -133,7 +133,7 @@ test('a folder inside a distribution is only ever a folder', async () => {
   expect(await resolveIn(null)).toBe(folder);
   await expect(resolveIn(join(folder, 'missing'))).rejects.toMatchObject({ code: 'LOCAL_FILE_NOT_FOUND' });
   await expect(resolveIn(launcher)).rejects.toMatchObject({ code: 'LOCAL_PATH_INVALID' });
-  // A name that a shell could read as a variable is refused once it is known.
+  // The folder's name could be read as a variable by a shell, so it is refused once it is known.
   mkdirSync(join(folder, '$x'));
   await expect(resolveIn(join(folder, '$x'))).rejects.toMatchObject({ code: 'LOCAL_PATH_INVALID' });
 });

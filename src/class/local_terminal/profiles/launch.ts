@@ -10,7 +10,7 @@ import { buildLocalTerminalEnvironment, type Environment } from './environment';
 import { parseLocalProfile } from './profile_validation';
 import { resolveLocalWslDirectory } from './wsl_directory';
 
-/** What stands between a start and the machine; the program itself replaces none of it. */
+/** Lets tests replace the machine; the program itself replaces nothing. */
 export interface LaunchDependencies {
   homeDirectory?: () => string;
   environment?: Environment;
@@ -20,8 +20,8 @@ export interface LaunchDependencies {
 }
 
 /**
- * Checks a profile against the machine as it is now and turns it into all that a start needs. Nothing
- * that was found earlier is trusted, and nothing that fails falls back to another shell or folder.
+ * Checks a profile against the machine as it is now, and gives everything that a start needs. Earlier
+ * findings aren't trusted, and no failure falls back to another shell or folder.
  */
 export async function prepareLocalTerminalLaunch(
   snapshot: StoredLocalProfile,
@@ -37,7 +37,7 @@ export async function prepareLocalTerminalLaunch(
   return profile.shell === 'wsl' ? prepareWslLaunch(plan) : prepareNativeLaunch(plan);
 }
 
-/** The system's record of the account: HOME may have been changed for this process alone. */
+/** Taken from the system's account, since HOME may have been changed for this process alone. */
 const accountHome = () => userInfo().homedir || homedir();
 
 interface Plan {
@@ -57,17 +57,21 @@ async function prepareNativeLaunch(plan: Plan): Promise<LocalTerminalLaunch> {
   const executable = await check(profile.executable, 'executable');
   if ([executable, profile.executable].some((path) => isWslLauncher(path, platform)))
     throw new LocalError('LOCAL_WSL_LAUNCHER_INVALID');
-  // The kind of shell may forbid the name that the file really has.
+  // Checked again with the real path, since this kind of shell may not allow the name that the file really
+  // has.
   const { args } = parseLocalProfile({ ...profile, executable }, platform);
   const wanted = explicitDirectory ?? profile.directory ?? home;
   const real = await check(wanted, 'directory');
-  // The real path of a mapped drive is that of its share, which CMD can't work in.
+  // The real path of a mapped drive is that of its network share, which CMD can't work in.
   const isMapped = platform === 'win32' && real.startsWith('\\\\') && /^[a-z]:/i.test(wanted);
   const directory = isMapped ? wanted : real;
   return { executable, args, hostDirectory: directory, initialDirectory: directory, environment, platform };
 }
 
-/** Distributions are reached through their own profiles only, which check what they start. */
+/**
+ * Whether the program is the launcher of WSL. Distributions are only started through their own profiles,
+ * which check what they start.
+ */
 export function isWslLauncher(path: string, platform: string): boolean {
   return platform === 'win32' && /^wsl(?:\.exe)?$/i.test(win32.basename(path));
 }

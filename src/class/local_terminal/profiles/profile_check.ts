@@ -9,7 +9,10 @@ import { isWslLauncher } from './launch';
 import { parseLocalProfile } from './profile_validation';
 import type { ShellCandidate } from './shell_candidates';
 
-/** The machine that profiles are checked against. The program itself gives the platform alone. */
+/**
+ * The machine that profiles are checked against. The program itself sets the platform only, tests also the
+ * rest.
+ */
 export interface ProfileMachine {
   platform: LocalPlatform;
   fileSystem?: LocalPathFileSystem;
@@ -19,21 +22,21 @@ export interface ProfileMachine {
   discoverWsl?: typeof discoverLocalWsl;
 }
 
-/** Equal keys are the same program. */
+/** A key that is equal for two profiles with the same program. */
 export function executableKey({ executable, platform }: LocalProfile): string {
   const path = requireLocalAbsolutePath(executable, platform);
   return platform === 'win32' ? path.toLowerCase() : path;
 }
 
-/** Equal keys are the same shell, whatever it is called. */
+/** A key that is equal for two profiles of the same shell, whatever their names. */
 export function profileKey(profile: LocalProfile): string {
   const target = profile.shell === 'wsl' ? ['wsl', profile.distribution] : ['native', ...profile.args];
   return JSON.stringify([executableKey(profile), ...target]);
 }
 
 /**
- * The profile with its real paths, when its program could be started now. Nothing is ever run: a
- * program's file and folder are looked at, and a distribution is looked up in what was found.
+ * Gives the profile with its real paths, or throws if its program can't be started now. Nothing is ever run:
+ * the program's file and folder are looked at, and a distribution is looked up among those that were found.
  */
 export async function checkProfile(
   machine: ProfileMachine,

@@ -1,4 +1,4 @@
-/** The one form that a shell's profile has, in the page's requests and in the device's document. */
+/** Checks shell profiles, both in the page's requests and in the device's document. */
 
 import { win32 } from 'node:path';
 import {
@@ -34,7 +34,10 @@ const PROFILE_FIELDS = [
 ] as const;
 const WSL_PROFILE_FIELDS = [...PROFILE_FIELDS, 'distribution'] as const;
 
-/** A new record; the given one is neither changed nor shared. The first failure decides the code. */
+/**
+ * Gives a new record; the given one is neither changed nor shared. The first fault that is found decides the
+ * error code.
+ */
 export function parseLocalProfile(value: unknown, platform: LocalPlatform): LocalProfile {
   const record = requireLocalRecord(value, profileFields(value), 'LOCAL_PROFILE_INVALID');
   if (record.platform !== platform) throw new LocalError('LOCAL_PLATFORM_UNSUPPORTED');
@@ -55,7 +58,7 @@ export function parseLocalProfile(value: unknown, platform: LocalPlatform): Loca
   return { ...profile, distribution: requireLocalWslDistribution(record.distribution) };
 }
 
-/** What the page sends to save a profile: it never chooses the id or the source. */
+/** Checks what the page sends to save a profile. The page never chooses the id or the source. */
 export function parseLocalProfileParams(
   value: unknown,
   platform: LocalPlatform,
@@ -65,7 +68,10 @@ export function parseLocalProfileParams(
   return { profile: parseLocalProfile(profile, platform), setAsDefault };
 }
 
-/** One profile that fails makes the whole node invalid, so that nothing of it is lost by a later save. */
+/**
+ * Checks the stored record. One invalid profile makes all of it invalid, so that a later save doesn't lose
+ * that profile.
+ */
 export function parseLocalTerminalState(value: unknown, platform: LocalPlatform): LocalTerminalState {
   try {
     const fields = ['schemaVersion', 'deviceId', 'profiles', 'defaultProfileId'] as const;
@@ -132,7 +138,7 @@ const MAX_ARGUMENT_BYTES = 16_384;
 
 function validateArguments(value: unknown, shell: LocalShell): string[] {
   if (!Array.isArray(value) || value.length > MAX_ARGUMENTS) throw invalidProfile();
-  // The launcher's own options could start, stop or remove distributions.
+  // With arguments the launcher could start, stop or remove distributions, so none are allowed.
   if (shell === 'wsl' && value.length > 0) throw invalidProfile();
   let bytes = 0;
   return Array.from(value, (item: unknown) => {
@@ -145,7 +151,10 @@ function validateArguments(value: unknown, shell: LocalShell): string[] {
 
 const MAX_ALLOWED_NAMES = 64;
 
-/** Only names that hold no secret may pass into a shell. Each stays once, in its first spelling. */
+/**
+ * Checks the variables that may be passed into a shell: only names that hold no secret are allowed. Each is
+ * kept once, in its first spelling.
+ */
 function validateAllowlist(value: unknown, target: LocalPlatform | 'wsl'): string[] {
   if (!Array.isArray(value) || value.length > MAX_ALLOWED_NAMES) throw invalidProfile();
   const names = new Map<string, string>();

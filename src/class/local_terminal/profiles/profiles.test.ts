@@ -36,7 +36,7 @@ const shellFile = (name: string) => {
   return path;
 };
 
-/** A Linux machine whose shells lie in the test's folder. */
+/** A Linux machine whose shells are in the test's folder. */
 function machine(names: string[], homeDirectory = () => folder) {
   const shells = names.map((name) => ({ name, shell: 'posix' as const, executable: shellFile(name) }));
   const store = new MemoryStore();
@@ -122,7 +122,7 @@ test('the default goes to the next usable shell, and never to one that cannot st
   expect(defaultOf(list)).toEqual(['one']);
   expect(list.profiles[2]?.availability).toEqual({ status: 'unavailable', code: 'LOCAL_FILE_NOT_FOUND' });
   await expect(profiles.setDefault(id, caller)).rejects.toMatchObject({ code: 'LOCAL_PROFILE_UNAVAILABLE' });
-  // What has gone can still be switched off.
+  // A profile whose program has gone can still be switched off.
   await profiles.update(id, { profile: custom(own, { enabled: false }), setAsDefault: false }, caller);
   for (const { executable } of shells) rmSync(executable);
   expect((await profiles.list(caller)).defaultProfileId).toBeNull();
@@ -171,7 +171,7 @@ test('a write that fails, a caller that goes and a dead disk change nothing', as
   store.broken = true;
   await expect(create(caller)).rejects.toMatchObject({ code: 'LOCAL_STATE_WRITE_FAILED' });
   store.broken = false;
-  // The last look ahead of the write.
+  // The page goes during the last check before the write.
   looks = 4;
   await expect(create(page.signal)).rejects.toThrow('gone');
   expect(store.text).toBe(before);
@@ -198,7 +198,7 @@ const ready = (...distributions: string[]): LocalWslDiscovery => ({
   launchSupported: true,
 });
 
-/** A Windows machine; links lead from one path to another. */
+/** A Windows machine; `links` leads from one path to another. */
 function windows(links: Record<string, string> = {}) {
   const store = new MemoryStore();
   const root = 'C:\\Program Files';

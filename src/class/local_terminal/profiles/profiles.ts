@@ -15,24 +15,26 @@ import { checkProfile, executableKey, type ProfileMachine } from './profile_chec
 import { parseLocalProfileParams, parseLocalTerminalState } from './profile_validation';
 import { type Detection, detectShells, isFault, isSameShell, mergeDetected } from './shell_detection';
 
-/** The device's document; a write is on the disk when `set` returns. */
+/** The stored document of this device. When `set` returns, the change is on the disk. */
 export interface DeviceStore {
   get(key: string): unknown;
   set(key: string, value: unknown): void;
 }
 
-/** A profile that a terminal uses; it can't be deleted until the lease is back. */
+/** A profile that a terminal uses. It can't be deleted until it is released. */
 export interface LocalTerminalProfileLease {
   deviceId: string;
-  /** As it was when the terminal started. */
+  /** The profile as it was when the terminal started. */
   profile: StoredLocalProfile;
-  /** Only the first call counts. */
+  /** May be called several times; only the first call counts. */
   release(): void;
 }
 
 const KEY = 'localTerminal';
 
-/** Failures of a look at WSL that pass by themselves and must not cost the person's default. */
+/**
+ * Errors of a search for WSL that pass by themselves, so the person's default shell isn't changed for them.
+ */
 const PASSING_FAILURES = new Set<LocalWslFailureCode>([
   'LOCAL_WSL_QUERY_FAILED',
   'LOCAL_WSL_QUERY_TIMEOUT',
@@ -40,21 +42,24 @@ const PASSING_FAILURES = new Set<LocalWslFailureCode>([
 ]);
 
 /**
- * This device's shells and its identity. One operation at a time reads the record, works on a copy, and
- * writes it once at its end, or not at all. A damaged record is reported and left for a person to look at.
+ * This device's shell profiles and its id. One operation at a time reads the record, works on a copy, and
+ * writes it once at its end, or not at all. A damaged record is reported, and left for a person to look at.
  */
 export class LocalTerminalProfiles {
   private queue: Promise<unknown> = Promise.resolve();
-  /** Profile id to the number of terminals that use it. */
+  /** The number of terminals that use each profile, by its id. */
   private readonly leases = new Map<string, number>();
-  /** Of a new device whose disk is full: whoever has come to make room there needs a terminal for it. */
+  /**
+   * The record of a new device whose disk is full. It is kept in memory, since the person may need a terminal
+   * to make room.
+   */
   private unsaved: LocalTerminalState | undefined;
 
   constructor(private readonly dependencies: ProfileMachine & { store: DeviceStore }) {
     requireLocalPlatform(dependencies.platform);
   }
 
-  /** Adds shells that were installed since only when asked to `detect`, or on a new device. */
+  /** Newly installed shells are added only if `detect` is set, or on a new device. */
   list(signal: AbortSignal, detect = false): Promise<LocalTerminalProfileList> {
     return this.serialize(signal, async () => {
       const state = this.read();
@@ -100,7 +105,9 @@ export class LocalTerminalProfiles {
     });
   }
 
-  /** A copy of the profile, or of the default one, for one terminal. The start itself checks it again. */
+  /**
+   * Gives a copy of the profile, or of the default one, for one terminal. The start itself checks it again.
+   */
   async captureForSession(id: string | null, signal: AbortSignal): Promise<LocalTerminalProfileLease> {
     let lease: LocalTerminalProfileLease | undefined;
     try {
@@ -160,7 +167,7 @@ export class LocalTerminalProfiles {
     });
   }
 
-  /** Runs one operation after another; none fails because an earlier one did. */
+  /** Runs one operation after another. An error in one doesn't stop the next. */
   private serialize<T>(signal: AbortSignal, operation: () => Promise<T>): Promise<T> {
     const turn = this.queue.then(async () => {
       signal.throwIfAborted();
@@ -201,7 +208,10 @@ export class LocalTerminalProfiles {
     }
   }
 
-  /** Orders the profiles, looks which can be used, settles the default, and writes what has changed. */
+  /**
+   * Sorts the profiles, checks which can be used, chooses the default, and writes the record if it has
+   * changed.
+   */
   private async commit(
     state: LocalTerminalState,
     { profiles: detected, wsl }: Detection,
@@ -280,8 +290,8 @@ function findProfile({ profiles }: LocalTerminalState, id: string): StoredLocalP
 }
 
 /**
- * Whether a change needs no look at the disk: what can't be reached any more can still be switched off,
- * and a distribution's profile can be edited while WSL gives no answer.
+ * Whether the change can be saved without looking at the disk. A profile that can't be reached any more can
+ * still be switched off, and a distribution's profile can be edited while WSL gives no answer.
  */
 function savesUnchecked(stored: StoredLocalProfile, next: LocalProfile): boolean {
   if (stored.shell === 'wsl' && next.shell === 'wsl')
@@ -290,7 +300,10 @@ function savesUnchecked(stored: StoredLocalProfile, next: LocalProfile): boolean
   return stored.executable === next.executable && stored.directory === next.directory;
 }
 
-/** As detection found them; each other profile beside the detected shell of its program, or at the end. */
+/**
+ * Sorts the profiles as the detected shells are sorted. Every other profile comes after the detected shell
+ * with the same program, or at the end.
+ */
 function inOrder(profiles: StoredLocalProfile[], detected: LocalProfile[]): StoredLocalProfile[] {
   const rank = (profile: StoredLocalProfile) => {
     const index = detected.findIndex((shell) => isSameShell(profile, shell));
@@ -302,7 +315,9 @@ function inOrder(profiles: StoredLocalProfile[], detected: LocalProfile[]): Stor
     .map(({ profile }) => profile);
 }
 
-/** The stored default stays while it can be used; else the first shell that can takes its place. */
+/**
+ * The stored default stays while it can be used. Otherwise the first shell that can be used takes its place.
+ */
 function chooseDefault(
   stored: string | null,
   explicit: string | null,
@@ -322,7 +337,7 @@ function chooseDefault(
   return usable[0]?.id ?? null;
 }
 
-/** The members in a fixed order, so that an unchanged record has an unchanged text. */
+/** Puts the members in a fixed order, so that an unchanged record has an unchanged text. */
 function storedForm({ schemaVersion, deviceId, profiles, defaultProfileId }: LocalTerminalState) {
   const ordered = profiles.map((profile) => {
     const { name, executable, args, directory, environment, allowlist, enabled, platform, shell } = profile;

@@ -1,4 +1,4 @@
-/** Where this machine's shells are looked for: a few fixed places, never the search path. */
+/** The places where this machine's shells are looked for. They are fixed; the search path isn't used. */
 import { userInfo } from 'node:os';
 import { posix, win32 } from 'node:path';
 import type { LocalPlatform, LocalShell } from '../../../types/local_profile';
@@ -9,16 +9,16 @@ export interface ShellCandidate {
   name: string;
   shell: LocalShell;
   executable: string;
-  /** On Windows, the folder that the real program must not leave. */
+  /** On Windows, the folder that the real program must be in. */
   trustedRoot?: string;
 }
 
 const MAX_NAME_LENGTH = 32;
 
-/** A profile's name; what a system calls its shells may be longer. */
+/** Shortens what a system calls a shell to the length that a profile's name may have. */
 export const profileName = (text: string) => [...text].slice(0, MAX_NAME_LENGTH).join('');
 
-/** In the order in which the first usable one becomes the default. */
+/** Sorted so that the first shell that can be used becomes the default. */
 export function platformCandidates(
   platform: LocalPlatform,
   environment: Environment = process.env,
@@ -35,7 +35,9 @@ export function platformCandidates(
 
 const isText = (value: string | null | undefined): value is string => !!value;
 
-/** Programs started from the desktop of macOS get no SHELL. */
+/**
+ * The account's shell is asked for, since programs started from the desktop of macOS get no SHELL variable.
+ */
 function macLoginShell(): string | null {
   try {
     return userInfo().shell;
@@ -72,7 +74,7 @@ function isProgramRoot(value: string | undefined): value is string {
 
 export function detectedArguments({ shell, executable }: ShellCandidate, platform: LocalPlatform): string[] {
   if (shell === 'powershell') return ['-NoLogo'];
-  // The terminals of macOS start shells as login shells: only those read the person's own settings there.
+  // On macOS, terminals start shells as login shells, since only those read the person's settings there.
   const login = platform === 'darwin' && ['zsh', 'bash', 'sh'].includes(posix.basename(executable));
   return login ? ['-l'] : [];
 }

@@ -9,18 +9,18 @@ import { parseLocalProfile } from './profile_validation';
 import { detectedArguments, platformCandidates, profileName, type ShellCandidate } from './shell_candidates';
 
 export interface Detection {
-  /** In the order in which shells are offered. */
+  /** Sorted in the order in which shells are offered. */
   profiles: LocalProfile[];
   wsl: LocalWslDiscovery;
 }
 
-/** Finds this machine's shells and distributions as they are now, without starting any. */
+/** Finds the shells and distributions that this machine has now, without starting any. */
 export async function detectShells(machine: ProfileMachine, signal: AbortSignal): Promise<Detection> {
   const { platform } = machine;
   const found = new Map<string, LocalProfile>();
   for (const candidate of (machine.candidates ?? (() => platformCandidates(platform)))()) {
     const profile = await detectShell(machine, candidate, signal);
-    // Two names of one program are one shell, called as the first.
+    // If one program has two names, the shell gets the first.
     if (profile && !found.has(profileKey(profile))) found.set(profileKey(profile), profile);
   }
   const discover = machine.discoverWsl ?? discoverLocalWsl;
@@ -28,7 +28,7 @@ export async function detectShells(machine: ProfileMachine, signal: AbortSignal)
   return { profiles: [...found.values(), ...distributionProfiles(wsl)], wsl };
 }
 
-/** Null for a shell that isn't there or can't be used; that is no failure of the search. */
+/** Null for a shell that isn't there or can't be used; that is no error of the search. */
 async function detectShell(
   machine: ProfileMachine,
   candidate: ShellCandidate,
@@ -42,7 +42,7 @@ async function detectShell(
     const checked = await checkProfile(machine, profile, signal);
     if (trustedRoot === undefined) return checked;
     const realRoot = await checkPath(machine, trustedRoot, 'directory', signal);
-    // A link may lead anywhere, also to another program below the same folder.
+    // A link may lead anywhere, also to another program in the same folder.
     const expected = win32.join(realRoot, win32.relative(trustedRoot, executable));
     return checked.executable.toLowerCase() === expected.toLowerCase() ? checked : null;
   } catch (error) {
@@ -52,7 +52,7 @@ async function detectShell(
   }
 }
 
-/** A mistake of the program, which may not pass for a missing shell. */
+/** Whether the error is a mistake in this program, which must not be taken for a missing shell. */
 export function isFault(error: unknown): boolean {
   return localProfileErrorCode(error) === 'LOCAL_INTERNAL_ERROR';
 }
@@ -90,7 +90,7 @@ export function mergeDetected(profiles: StoredLocalProfile[], detected: LocalPro
   }
 }
 
-/** Whether both stand for one shell, though its arguments may have been changed. */
+/** Whether both profiles are for the same shell, though their arguments may differ. */
 export function isSameShell(one: LocalProfile, other: LocalProfile): boolean {
   return one.shell === 'wsl' || other.shell === 'wsl'
     ? profileKey(one) === profileKey(other)

@@ -31,7 +31,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(drive, { recursive: true }));
 
-/** A real folder that passes for drive C. */
+/** A real folder that stands for drive C. */
 const disk: InstallationFileSystem = {
   realpath: async (path) => `C:${(await realpath(host(path))).slice(drive.length).replaceAll('/', '\\')}`,
   stat: (path) => stat(host(path)),

@@ -1,6 +1,6 @@
 /**
- * Recognises the Bash of Git for Windows and an installation of MSYS2 by their files. Nothing of them
- * is run or read, and every file must lie in that very installation, not where a link leads.
+ * Recognises the Bash of Git for Windows and an installation of MSYS2 by their files. None of the files is
+ * run or read, and each must really be in that installation, and not be reached through a link.
  */
 
 import { opendir } from 'node:fs/promises';
@@ -18,7 +18,7 @@ import { requireFields } from '../../../local/requests';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
 import type { LocalErrorCode } from '../../../types/local_error_code';
 
-/** In the order in which they are offered. The last one needs nothing but the installation itself. */
+/** Sorted in the order in which they are offered. The last one needs nothing but the installation itself. */
 export const LOCAL_MSYS2_ENVIRONMENTS = ['MINGW64', 'UCRT64', 'CLANG64', 'MSYS'] as const;
 export type LocalMsys2Environment = (typeof LOCAL_MSYS2_ENVIRONMENTS)[number];
 
@@ -40,10 +40,13 @@ export interface LocalShellStartup {
 }
 
 const STEP_TIMEOUT_MS = 5000;
-/** A full environment holds thousands of programs; one among the first shows that it is there. */
+/**
+ * An environment may hold thousands of programs, so only this many entries are read. One program among them
+ * shows that the environment is there.
+ */
 const MAX_ENTRIES = 256;
 
-/** What a missing or unusable file answers with; anything else says nothing about the installation. */
+/** The errors that a missing or unusable file causes. Any other error says nothing about the installation. */
 const UNUSABLE: ReadonlySet<LocalErrorCode> = new Set<LocalErrorCode>([
   'LOCAL_FILE_NOT_FOUND',
   'LOCAL_FILE_PERMISSION_DENIED',
@@ -78,7 +81,7 @@ export async function inspectLocalShellInstallation(
   }
 }
 
-/** Checks what a profile needs beside its program, as it is now. */
+/** Checks that the things which a profile needs beside its program are there now. */
 export async function checkLocalShellStartup(
   profile: { platform: string; executable: string; startup?: LocalShellStartup },
   signal: AbortSignal,
@@ -160,7 +163,7 @@ class Installation {
   }
 }
 
-/** Stops by itself when nobody waits any more. */
+/** Stops by itself when the signal fires. */
 async function firstEntries(folder: string, signal: AbortSignal): Promise<string[]> {
   const names: string[] = [];
   for await (const { name } of await opendir(folder)) {

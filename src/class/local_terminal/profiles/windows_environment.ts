@@ -1,9 +1,9 @@
-/** The variables of a Windows terminal that may take something over from this process, cleaned. */
+/** Cleans the variables of a Windows terminal that may take over values from this process. */
 import { win32 } from 'node:path';
 import { requireLocalAbsolutePath, WINDOWS_ROOT } from '../../../local/checks';
 import type { Environment } from './environment';
 
-/** Windows takes names for the same whatever their case. */
+/** Windows ignores upper and lower case in the names of variables. */
 export function readWindowsEnvironment(source: Environment, name: string): string | undefined {
   const wanted = name.toUpperCase();
   const found = Object.keys(source).find((key) => key.toUpperCase() === wanted);
@@ -15,12 +15,14 @@ export function resolveWindowsProgramData(source: Environment, systemRoot: strin
     const path = requireLocalAbsolutePath(readWindowsEnvironment(source, 'ProgramData'), 'win32');
     if (/^[a-z]:\\/i.test(path)) return path;
   } catch {
-    // Missing or unusable: the system's own place serves.
+    // The variable is missing or unusable, so the usual folder is taken.
   }
   return win32.join(win32.parse(systemRoot).root, 'ProgramData');
 }
 
-/** The system's folders first, so that no folder of the parent can put another program ahead of theirs. */
+/**
+ * The system's folders come first, so that no folder from `parent` can put another program ahead of theirs.
+ */
 export function buildWindowsTerminalPath(systemFolders: string[], parent: string | undefined): string {
   const folders = [...systemFolders, ...(parent?.split(';') ?? [])].map(searchFolder);
   return distinct(folders).join(';');
@@ -37,7 +39,7 @@ function searchFolder(entry: string): string | null {
 
 const DEFAULT_EXTENSIONS = '.COM;.EXE;.BAT;.CMD';
 
-/** Keeps the parent's order: it decides which of two commands with one name runs. */
+/** Keeps the order of `parent`, since it decides which of two commands with the same name runs. */
 export function buildWindowsTerminalPathExt(parent: string | undefined): string {
   const extensions = (parent?.split(';') ?? []).map((entry) => {
     const extension = entry.trim();
@@ -46,7 +48,7 @@ export function buildWindowsTerminalPathExt(parent: string | undefined): string 
   return distinct(extensions).join(';') || DEFAULT_EXTENSIONS;
 }
 
-/** Each once, in its first spelling. */
+/** Drops repeated entries, whatever their case. The first spelling stays. */
 function distinct(entries: (string | null)[]): string[] {
   const kept = new Map<string, string>();
   for (const entry of entries) {

@@ -17,8 +17,8 @@ const LIMITS: ProcessLimits = {
 };
 
 /**
- * Prints the real path of the folder in its first argument, or of the home folder without one. The
- * folder comes in as data and is never part of the script.
+ * A script that prints the real path of the folder in its first argument, or of the home folder without one.
+ * The folder is passed as data and is never part of the script.
  */
 const DIRECTORY_SCRIPT = [
   'target=$1',
@@ -38,8 +38,8 @@ const EXIT_CODES = new Map<number | null, LocalErrorCode>([
 ]);
 
 /**
- * The real path of a folder inside a distribution; null asks for its user's home. Each failure carries
- * what is known of the launcher's run, for the error log.
+ * The real path of a folder inside a distribution; with null, its user's home folder. Each error carries what
+ * is known of the launcher's run, for the error log.
  */
 export async function resolveLocalWslDirectory(
   launcher: string,
@@ -51,7 +51,7 @@ export async function resolveLocalWslDirectory(
 ): Promise<string> {
   const script = ['--exec', '/bin/sh', '-c', DIRECTORY_SCRIPT, 'kv-directory-check'];
   const args = ['--distribution', distribution, '--cd', '~', ...script];
-  // Older launchers refuse an empty argument, so without a folder there is none.
+  // Older launchers refuse an empty argument, so none is passed when there is no folder.
   if (directory !== null) args.push(directory);
   const start = () =>
     spawn(launcher, args, {

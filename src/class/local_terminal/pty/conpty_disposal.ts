@@ -2,17 +2,21 @@ import { LocalError } from '../../../local/local_error';
 import { defaultClock } from '../clock';
 import { type ConptyParts, requireConptyParts } from './conpty_parts';
 
-/** For all steps of one attempt: a little less than the program waits for its terminals when it quits. */
+/**
+ * The time for all steps of one attempt: a little less than the program waits for its terminals when it
+ * quits.
+ */
 const CLOSE_TIMEOUT_MS = 1800;
 const EXIT_CODE_CHECK_MS = 10;
 
 /**
- * Ends the terminal and gives the exit code that the system reports, never a guess at it. A call during
- * an attempt joins it; one after a failure tries again. Once output is to be discarded it stays so.
+ * Ends the terminal and gives the exit code that the system reports. A call during an attempt joins it, and
+ * one after a failure tries again. Once a call has asked to discard the output, that holds for all later
+ * ones.
  */
 export type ConptyDisposer = (discardOutput?: boolean) => Promise<number>;
 
-/** Throws, and leaves the terminal alone, when the library isn't made as its end requires. */
+/** Throws if the library lacks the parts that an orderly end needs; the terminal is then left alone. */
 export function localConptyDisposer(terminal: unknown): ConptyDisposer {
   const parts = requireConptyParts(terminal);
   let discarding = false;
@@ -38,8 +42,9 @@ export function localConptyDisposer(terminal: unknown): ConptyDisposer {
 }
 
 /**
- * One attempt. The order matters: closing the console waits for a thread that reads its output, so that
- * one must be connected before and may only be stopped after, or this whole process hangs.
+ * One attempt to end the terminal. The order matters: closing the console waits for the thread that reads its
+ * output. So the thread must be connected before, and may only be stopped afterwards, or this whole process
+ * hangs.
  */
 class ConptyClose {
   private settled = false;
@@ -91,7 +96,10 @@ class ConptyClose {
     }
   }
 
-  /** That the thread has agreed to stop proves nothing: its exit does. */
+  /**
+   * The answer only says that the thread has agreed to stop. The attempt goes on when the thread has really
+   * ended.
+   */
   private async stopReader(): Promise<void> {
     if (this.settled || !this.consoleClosed || this.readerExited || this.readerStopped) return;
     this.readerStopped = true;
@@ -114,7 +122,7 @@ class ConptyClose {
     if (exitCode === null) {
       this.cancelCheck = defaultClock.schedule(() => this.checkExitCode(), EXIT_CODE_CHECK_MS);
     } else if (!this.consoleClosed) {
-      // The program has ended before its output was ever connected. This comes back here.
+      // The program has ended before its output was connected. `close` leads back to this check.
       this.close();
     } else {
       this.settle();

@@ -1,4 +1,6 @@
-/** Makes sure, on Windows, that the pseudo-terminal library is the one that closing a terminal relies on. */
+/**
+ * On Windows, makes sure that the pseudo-terminal library has the version that closing a terminal relies on.
+ */
 
 import { statSync } from 'node:fs';
 import { createRequire } from 'node:module';
@@ -8,12 +10,12 @@ import type { IPty, spawn } from 'node-pty';
 import { LocalError } from '../../../local/local_error';
 import { loadNativeModule } from './native_module';
 
-/** From here on Windows has a pseudo-console that works. */
+/** The first build of Windows whose pseudo-console works. */
 const FIRST_BUILD = 18_309;
-/** Later releases may name their inner parts otherwise. */
+/** Other releases may have other names for the library's inner parts, which closing a terminal uses. */
 const LIBRARY_VERSION = '1.1.0';
 
-/** The library reports failures of its pipes like this, though its types don't tell. */
+/** The library reports errors of its pipes by an event that its types lack. */
 export type ConptyTerminal = Pick<
   IPty,
   'onData' | 'onExit' | 'write' | 'resize' | 'pause' | 'resume' | 'kill'
@@ -23,7 +25,10 @@ export interface ConptyLibrary {
   spawn(...options: Parameters<typeof spawn>): ConptyTerminal;
 }
 
-/** Throws when no terminal can be opened. Loads native code, so it belongs to a start. */
+/**
+ * Throws if no terminal can be opened on this machine. This loads native code, so call it only when a
+ * terminal starts.
+ */
 export function requireConptyLibrary(): ConptyLibrary {
   requireWindowsBuild(release());
   const require = createRequire(import.meta.url);
@@ -38,7 +43,7 @@ export function requireWindowsBuild(systemRelease: string): void {
   if (!/^\d+$/.test(build) || Number(build) < FIRST_BUILD) throw unavailable();
 }
 
-/** The console host and its library must lie beside the native module, as whole files. */
+/** The console host and its library must be beside the native module, as complete files. */
 export function checkLocalConptyAssets(modulePath: string): void {
   const console = join(dirname(modulePath), 'conpty');
   for (const path of [modulePath, join(console, 'conpty.dll'), join(console, 'OpenConsole.exe')]) {

@@ -13,7 +13,7 @@ import { startWindowsPty } from './windows_pty';
 
 const require = createRequire(import.meta.url);
 
-/** The library as it is on Windows, its reading thread included, over a console made of two pipes. */
+/** The library as it is on Windows, including its reading thread, with a console made of two pipes. */
 async function consoleLibrary(folder: string) {
   const conin = join(folder, 'in');
   const conout = join(folder, 'out');
@@ -26,7 +26,7 @@ async function consoleLibrary(folder: string) {
   });
   await new Promise<void>((done) => void server.listen(conout, done));
   let onExit: ((exitCode: number) => void) | null = null;
-  /** The system tells the end of a program once. */
+  /** Ends the program. As on Windows, its exit is reported only once. */
   const end = (exitCode: number, lastWords: string) => {
     console?.end(lastWords);
     onExit?.(exitCode);
@@ -84,7 +84,8 @@ test('the library has every part that an end needs, and they act in the order th
     errors: [],
   });
 
-  // Here a thread of its own may take longer to start than a whole end may on Windows.
+  // The long deadline is switched off, since on this machine the thread alone may take longer to start than
+  // the whole end takes on Windows.
   const { schedule } = defaultClock;
   vi.spyOn(defaultClock, 'schedule').mockImplementation((callback, milliseconds) =>
     milliseconds > 1000 ? () => {} : schedule(callback, milliseconds),

@@ -1,8 +1,8 @@
 import { LocalError } from '../../../local/local_error';
 
 /**
- * The inner parts of the pseudo-terminal library that an orderly end of a Windows terminal needs. Its
- * public functions offer none of them, so each is proved to be there before the terminal is used.
+ * The inner parts of the pseudo-terminal library that an orderly end of a Windows terminal needs. The library
+ * has no public functions for this, so each part is checked before the terminal is used.
  */
 
 interface EventSource {
@@ -26,12 +26,12 @@ interface LibraryTerminal {
 }
 
 export interface ConptyParts {
-  /** Input and sizes that wait for the first output. */
+  /** Drops input and size changes that wait for the first output. */
   dropPendingCalls(): void;
   closeInput(): void;
-  /** Ends the program too. Blocks this process while nobody reads the output. */
+  /** Also ends the program. Blocks this process as long as nobody reads the output. */
   closeConsole(): void;
-  /** Lets the thread that reads the output go on for a second, then stops it. */
+  /** Lets the thread that reads the output go on for one second, and then stops it. */
   drainOutput(): void;
   stopReader(): Promise<unknown>;
   output: EventSource;
@@ -39,11 +39,11 @@ export interface ConptyParts {
   isOutputOpen(): boolean;
   isOutputEnded(): boolean;
   hasReaderExited(): boolean;
-  /** Null until the system has told it. */
+  /** Null until the system has reported the exit. */
   exitCode(): number | null;
 }
 
-/** A thread that has ended has no number any more. */
+/** The library's number for a thread that has ended. */
 const NO_THREAD = -1;
 
 export function requireConptyParts(terminal: unknown): ConptyParts {
@@ -60,7 +60,7 @@ export function requireConptyParts(terminal: unknown): ConptyParts {
     stopReader: reader.terminate.bind(reader),
     output,
     reader,
-    // A pipe that has not begun to connect calls itself open too.
+    // A pipe that hasn't begun to connect also has the state "open".
     isOutputOpen: () => output.readyState === 'open' && !output.pending,
     isOutputEnded: () => output.readableEnded,
     hasReaderExited: () => reader.threadId === NO_THREAD,

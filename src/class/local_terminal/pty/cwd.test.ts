@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createLocalProcessCwdReader } from './cwd';
 
 const PID = 500;
-/** As the kernel tells it, with a program whose name reads like fields. */
+/** The kernel's line about the process, with a program name that looks like further fields. */
 const stat = (session: number, foreground: number, start: number, name = 'a) S 1 2 (中') =>
   `${PID} (${name}) S 1 ${PID} ${session} 34816 ${foreground} 0${' 0'.repeat(12)} ${start} 0 0\n`;
 const IDLE = stat(PID, PID, 7000);

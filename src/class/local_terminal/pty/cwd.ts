@@ -1,6 +1,6 @@
 /**
- * Tells a shell's folder on Linux from what the kernel knows of the process; what the shell prints is
- * never asked. The answer is null whenever it isn't certain, and a reader never fails.
+ * Finds a shell's current folder on Linux from what the kernel knows of the process, never from what the
+ * shell prints. The answer is null whenever it isn't certain; no error is thrown.
  */
 import { readFileSync, readlinkSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
@@ -11,20 +11,21 @@ import { isShellName } from '../../process/shell_names';
 
 export type CwdReader = () => Promise<string | null>;
 
-/** The kernel as a reader asks it. */
+/** The questions that a reader asks the kernel. */
 export interface ProcessSystem {
   readProcessStat(pid: number): Promise<string>;
   readDirectory(pid: number): Promise<string>;
   hasChildProcesses(pid: number): Promise<boolean>;
-  /** Whether the process really is in the folder that goes by this name here. */
+  /** Whether the process really is in the folder that has this path here. */
   sameDirectory(pid: number, directory: string): Promise<boolean>;
 }
 
 const MAX_DIRECTORY_BYTES = 32_768;
 
 /**
- * What the kernel itself answers is read at once: that takes some 20 microseconds, a tenth of what a wait
- * for it costs, and every terminal asks each second. Only a folder may lie on a disk that hangs.
+ * The kernel's own files are read synchronously: that takes some 20 microseconds, a tenth of what an
+ * asynchronous read costs, and every terminal asks each second. Only the folder itself may be on a disk that
+ * hangs.
  */
 const procFileSystem: ProcessSystem = {
   readProcessStat: async (pid) => readFileSync(`/proc/${pid}/stat`, 'utf8'),
@@ -42,15 +43,18 @@ const procFileSystem: ProcessSystem = {
   },
 };
 
-/** One that ignores the hang-up, as under `nohup`, goes on by itself: the last of its signals' bits is set. */
+/**
+ * Whether a process ignores the hang-up, as under `nohup`, and so goes on when its terminal closes. The last
+ * bit of the mask stands for that signal.
+ */
 function outlastsTerminal(pid: string): boolean {
   const ignored = /^SigIgn:\s*([\da-f]+)$/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1] ?? '0';
   return Number.parseInt(ignored.slice(-1), 16) % 2 === 1;
 }
 
 /**
- * Remembers who the process is as soon as it is made. When that fails it answers null for good: the
- * id may by then belong to another process.
+ * The start time of the process is noted right away. If that fails, the answer is always null, since the id
+ * may belong to another process by then.
  */
 export function createLocalProcessCwdReader(
   pid: number,
@@ -66,12 +70,15 @@ export function createLocalProcessCwdReader(
   );
 
   let wasShell = false;
-  /** A program in the foreground has a folder of its own, and may be about to change the shell's. */
+  /**
+   * False while a program runs in the foreground: it has a folder of its own, and may be about to change the
+   * shell's.
+   */
   const isIdleShell = async () => {
     const known = await captured;
     const stat = known === null ? null : await readStat();
     if (!stat || stat.startTicks !== known || /^[ZXx]/.test(stat.state)) return false;
-    // By `exec` a program takes the place of the shell.
+    // With `exec`, a program takes the place of the shell.
     const isShell = isShellName(stat.name);
     wasShell ||= isShell;
     if (wasShell && !isShell) return false;
@@ -89,7 +96,7 @@ export function createLocalProcessCwdReader(
       if (!(await system.sameDirectory(pid, directory))) return null;
       return (await isIdleShell()) && isAlive() ? directory : null;
     } catch {
-      // The process has gone meanwhile, or its kernel doesn't tell.
+      // The process has gone, or the kernel doesn't give the answer.
       return null;
     }
   };

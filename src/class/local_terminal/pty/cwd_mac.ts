@@ -1,6 +1,6 @@
 /**
- * Tells a shell's folder on macOS, where only system programs know it. As on Linux the answer is null
- * whenever it isn't certain, and a reader never fails.
+ * Finds a shell's current folder on macOS, where only system programs can tell it. As on Linux, the answer is
+ * null whenever it isn't certain, and no error is thrown.
  */
 import { stat } from 'node:fs/promises';
 import { querySystem } from '../../process/system_query';
@@ -12,7 +12,7 @@ interface HostDirectory {
   isDirectory: boolean;
 }
 
-/** The system as a reader asks it; a recorded one stands in on other platforms. */
+/** The questions that a reader asks the system. On other platforms, tests answer them from a recording. */
 export interface MacProcessSystem {
   readProcesses(signal: AbortSignal): Promise<string>;
   readDirectory(pid: number, signal: AbortSignal): Promise<string>;
@@ -24,7 +24,7 @@ const MAX_LISTING_BYTES = 1024 * 1024;
 const MAX_RECORD_BYTES = 256 * 1024;
 const MAX_DIRECTORY_BYTES = 32_768;
 const CAPTURE_TIMEOUT_MS = 500;
-/** Less than the 2000 ms after which a terminal gives a read up. */
+/** Less than the 2000 ms after which a terminal gives up a read. */
 const READ_TIMEOUT_MS = 1500;
 
 const macSystem: MacProcessSystem = {
@@ -47,8 +47,8 @@ const macSystem: MacProcessSystem = {
 };
 
 /**
- * Remembers who the process is as soon as it is made, and answers null for good when that fails. Calls
- * made while a read is under way share it, so one reader never runs more than one set of programs.
+ * The identity of the process is noted right away; if that fails, the answer is always null. Calls during a
+ * read share it, so that one reader never runs more than one set of programs.
  */
 export function createMacLocalProcessCwdReader(
   pid: number,
@@ -65,7 +65,7 @@ export function createMacLocalProcessCwdReader(
   const read = async (signal: AbortSignal): Promise<string | null> => {
     const known = await captured.result;
     const proceed = () => isAlive() && !signal.aborted;
-    /** The shell is the one that was started, and nothing runs in it. */
+    /** Whether the process still is the shell that was started, and nothing runs in it. */
     const isIdleShell = async () => {
       if (!proceed()) return false;
       const processes = parseProcesses(await system.readProcesses(signal));
@@ -84,7 +84,8 @@ export function createMacLocalProcessCwdReader(
     if (current) return current;
     const { result, ended } = withinLimit(READ_TIMEOUT_MS, read);
     current = result;
-    // Later than the result when a disk hangs: nobody can call off the look at it.
+    // If a disk hangs, the work ends later than the result is given, since looking at the folder can't be
+    // canceled. Until then no other read begins.
     void ended.then(() => {
       current = undefined;
     });
@@ -92,7 +93,10 @@ export function createMacLocalProcessCwdReader(
   };
 }
 
-/** Null on any failure and at the limit, which also calls the work off; `ended` waits for the work itself. */
+/**
+ * Gives null on any error, and at the time limit, which also cancels the work. `ended` settles when the work
+ * itself has ended.
+ */
 function withinLimit<T>(milliseconds: number, work: (signal: AbortSignal) => Promise<T | null>) {
   const controller = new AbortController();
   const outcome = work(controller.signal).catch(() => null);
@@ -118,7 +122,7 @@ interface MacProcess {
 const PROCESS_LINE = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(-?\d+)\s+(\S+)\s+(\S.*?)\s*$/;
 const START_TIME = /^[A-Z][a-z]{2} [A-Z][a-z]{2}\s+\d{1,2} \d{2}:\d{2}:\d{2} \d{4}$/;
 
-/** Null when any line has another form: the one that is left out may be the shell's child. */
+/** Null if any line has another form, since that line could be about a child of the shell. */
 function parseProcesses(listing: string): MacProcess[] | null {
   if (listing.length > MAX_LISTING_BYTES) return null;
   const processes = new Map<number, MacProcess>();
@@ -139,7 +143,10 @@ function startOfLeader(processes: MacProcess[] | null, pid: number): string | nu
   return shell && shell.group === pid && !/^[ZXx]/.test(shell.state) ? shell.started : null;
 }
 
-/** A child of any kind may be about to change the shell's folder, or has one of its own. */
+/**
+ * Whether the shell has a child of any kind, which may be about to change the shell's folder, or has one of
+ * its own.
+ */
 function holdsForeground(processes: MacProcess[] | null, pid: number): boolean {
   const shell = processes?.find((process) => process.pid === pid);
   return shell?.foreground === pid && !processes?.some((process) => process.parent === pid);

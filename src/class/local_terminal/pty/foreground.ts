@@ -4,7 +4,9 @@ import { querySystem } from '../../process/system_query';
 
 const LIMITS = { timeoutMs: 400, maxBytes: 4096 };
 
-/** The name of the program that has the terminal of a shell now; empty where the system doesn't tell. */
+/**
+ * The name of the program that is in the foreground of a shell's terminal; empty if the system doesn't tell.
+ */
 export async function foregroundName(shell: number, platform: 'linux' | 'darwin'): Promise<string> {
   if (platform === 'linux') return readProcessStat(Number(readProcessStat(shell)?.foreground))?.name ?? '';
   const ask = async (field: string, process: string) =>

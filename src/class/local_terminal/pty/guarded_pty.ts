@@ -1,11 +1,14 @@
 import type { Disposable, LocalTerminalExit, LocalTerminalPty } from './types';
 
-/** A terminal whose exit is told only when its end is confirmed. How that is brought about differs by platform. */
+/** A terminal that reports its exit only when its end is confirmed. How that is done differs by platform. */
 export abstract class GuardedPty implements LocalTerminalPty {
   protected exited: LocalTerminalExit | null = null;
-  /** One attempt to end the terminal at a time. */
+  /** True during an attempt to end the terminal; there is only one at a time. */
   protected closing = false;
-  /** What it started may still be alive, so the exit is withheld until a later attempt succeeds. */
+  /**
+   * True if the last attempt to end the terminal failed. Programs in it may still be alive, so the exit isn't
+   * reported until a later attempt succeeds.
+   */
   protected cleanupFailed = false;
   private exitPublished = false;
   private readonly dataListeners = new Set<(text: string) => void>();
@@ -51,7 +54,10 @@ export abstract class GuardedPty implements LocalTerminalPty {
     for (const listener of [...this.errorListeners]) listener(error);
   }
 
-  /** To be called whenever the exit or the end of a close may be the last thing that was missing. */
+  /**
+   * Reports the exit if nothing is missing for it any more. Call this after the exit and after each attempt
+   * to close.
+   */
   protected publishExit(): void {
     if (!this.exited || this.closing || this.cleanupFailed || this.exitPublished) return;
     this.exitPublished = true;

@@ -5,7 +5,9 @@ interface Loader {
   loadNativeModule(name: string): { dir: string; module: unknown };
 }
 
-/** Native code of the pseudo-terminal library, and the folder that the library has found it in. */
+/**
+ * Loads native code of the pseudo-terminal library. Also gives the folder in which the library has found it.
+ */
 export function loadNativeModule<T>(name: string): { folder: string; module: T } {
   const require = createRequire(import.meta.url);
   const path = require.resolve('node-pty/lib/utils');

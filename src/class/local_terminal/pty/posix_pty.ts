@@ -9,17 +9,17 @@ import { GuardedPty } from './guarded_pty';
 import type { LocalTerminalLaunch } from './types';
 import { UnixTerminal } from './unix_terminal';
 
-/** A shell that is to be ended by force still gets this long to pass the hang-up on to its jobs. */
+/** After a forced close the shell gets this long to pass the hang-up on to its jobs, before it is killed. */
 const GRACE_MS = 500;
 
 /**
- * A terminal on Linux or macOS. It ends as every terminal does: by a hang-up, and with its shell. What ignores that or
- * has left, under `nohup` say, is meant to live on.
+ * A terminal on Linux or macOS. Closing it hangs up, as with any terminal, and it ends with its shell.
+ * Programs that ignore the hang-up or have left the terminal, for example under `nohup`, are meant to go on.
  */
 export class PosixPty extends GuardedPty {
   readonly readCwd: () => Promise<string | null>;
   protected readonly terminal: UnixTerminal;
-  /** False once the shell is on its way out; its folder is of no use then. */
+  /** False once the shell is ending; its folder is of no use then. */
   private alive = true;
   private isForced = false;
 
@@ -72,7 +72,8 @@ export class PosixPty extends GuardedPty {
     try {
       process.kill(this.terminal.pid, 'SIGKILL');
     } catch {
-      // It belongs to another user by now. Its terminal has gone, which is all that can be done about it.
+      // The process belongs to another user by now, so it can't be killed. Its terminal is gone, and no more
+      // can be done.
       this.exited = { exitCode: null, signal: null, outputRead: false };
       this.publishExit();
     }

@@ -24,7 +24,7 @@ import type { LocalTerminalExit, LocalTerminalPty } from './types';
 
 let folder = '';
 beforeAll(() => {
-  // What is ours of the library may have changed since the packages came.
+  // Our own changes to the library may be newer than the installed packages, so it is built again.
   execFileSync(process.execPath, ['scripts/build_pty.mjs']);
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'kv-pty-')));
 });
@@ -36,7 +36,7 @@ afterEach(() => {
   open.clear();
 });
 
-/** A real shell, with all that it printed. */
+/** Starts a real shell, and collects everything that it prints. */
 async function startShell(args = ['--norc', '--noprofile'], executable = '/bin/bash') {
   const launch = {
     executable,
@@ -66,7 +66,7 @@ const masterSides = (pid: number) =>
     try {
       return readlinkSync(`/proc/${pid}/fd/${fd}`).includes('ptmx');
     } catch {
-      // Closed since the listing.
+      // The file was closed after the list was made.
       return false;
     }
   });

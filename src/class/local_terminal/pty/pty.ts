@@ -1,6 +1,6 @@
 /**
- * Starts a program in a new pseudo-terminal. The native library is loaded by the first start that gets
- * this far: the program opens without it.
+ * Starts a program in a new pseudo-terminal. The native library is loaded only then, so that the program
+ * opens without it too.
  */
 
 import { LocalError } from '../../../local/local_error';
@@ -28,7 +28,7 @@ export async function spawnLocalTerminalPty(
   }
 }
 
-/** The start itself, once the library is there for it. */
+/** Loads the library, and gives the function that does the start itself. */
 function prepareStart(launch: LocalTerminalLaunch, { rows, cols }: TerminalSize): () => LocalTerminalPty {
   const { platform } = launch;
   try {

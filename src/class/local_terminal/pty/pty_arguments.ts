@@ -2,8 +2,8 @@ import { win32 } from 'node:path';
 import type { LocalTerminalLaunch } from './types';
 
 /**
- * The form in which the library gets a program's arguments: a list, which it quotes by the rules of C
- * programs, or one text, which it leaves alone. CMD has rules of its own, so its one command goes as text.
+ * The form in which the library gets a program's arguments: either a list, which it quotes by the rules of C
+ * programs, or one text, which it leaves alone. CMD has its own rules, so its command is given as text.
  */
 export function buildLocalTerminalPtyArguments(
   launch: Pick<LocalTerminalLaunch, 'platform' | 'executable' | 'args'>,

@@ -1,13 +1,13 @@
-/** What the pieces of a local terminal hand to each other within the main process. */
+/** What the parts of a local terminal hand to each other within the main process. */
 import type { LocalPlatform } from '../../../types/local_profile';
 
-/** All that is needed to start one terminal's program, checked for this start alone. */
+/** Everything that is needed to start one terminal's program, checked for this start only. */
 export interface LocalTerminalLaunch {
   executable: string;
   args: string[];
-  /** The program's working folder on this machine; for WSL it is the system's own. */
+  /** The program's working folder on this machine. For WSL it is the system's own folder. */
   hostDirectory: string;
-  /** Where the shell starts; for WSL it lies inside the distribution. */
+  /** The folder in which the shell starts. For WSL it is inside the distribution. */
   initialDirectory: string;
   /** The program's whole environment. */
   environment: Record<string, string>;
@@ -21,26 +21,38 @@ export interface Disposable {
 export interface LocalTerminalExit {
   exitCode: number | null;
   signal: number | null;
-  /** All that was printed has been delivered, also when the terminal was paused. */
+  /** True if all printed text has been delivered, even if the terminal was paused. */
   outputRead: boolean;
 }
 
 /** A running pseudo-terminal. */
 export interface LocalTerminalPty {
-  /** The shell's folder, or null while it can't be told for certain. Absent on Windows. */
+  /** The shell's current folder, or null while it isn't certain. Missing on Windows. */
   readCwd?(): Promise<string | null>;
-  /** Whether the shell waits for a command. Costs a process, so it is for somebody who waits for the answer. */
+  /**
+   * Whether the shell waits for a command. This starts a process, so ask only when somebody waits for the
+   * answer.
+   */
   isIdle?(): Promise<boolean>;
-  /** Whoever has it takes several lines as text, where a shell would run each at once. */
+  /**
+   * Whether the program in the foreground takes several pasted lines as text, where a shell would run each at
+   * once.
+   */
   takesLinesAsText?(): Promise<boolean>;
   onData(listener: (text: string) => void): Disposable;
-  /** Comes once, when the terminal is known to have ended: on Linux and macOS its shell, on Windows its console. */
+  /**
+   * Called once, when the end of the terminal is confirmed: on Linux and macOS that of its shell, on Windows
+   * that of its console.
+   */
   onExit(listener: (exit: LocalTerminalExit) => void): Disposable;
   onError(listener: (error: unknown) => void): Disposable;
   write(text: string): void;
   resize(cols: number, rows: number): void;
   pause(): void;
   resume(): void;
-  /** Hangs up, and with force ends a shell that doesn't heed it. May deliver output and exit before it returns. */
+  /**
+   * Hangs up. With `force` also ends a shell that ignores that. May deliver output and the exit before it
+   * returns.
+   */
   kill(force: boolean, discardOutput?: boolean): void;
 }

@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { until } from '../../../../test/peers/until';
 import { UnixTerminal } from './unix_terminal';
 
-// On macOS the system takes a terminal away from everybody when its shell ends. Here that happens when
-// nobody else holds it open.
+// On macOS the system takes a terminal away from all programs when its shell ends. Here the same happens if
+// nobody else holds it open, so opening the other side fails in this test.
 vi.mock('node:fs', async (original) => ({
   ...(await original<typeof import('node:fs')>()),
   openSync: () => {
@@ -22,7 +22,7 @@ test('what still waits to be typed when a terminal goes is no failure and reache
     {
       onData(text) {
         seen.push(text);
-        // The program is about to end.
+        // The program ends without reading this.
         if (text === 'ready\n') terminal.write('x'.repeat(300_000));
       },
       onExit: (exitCode) => seen.push(exitCode),

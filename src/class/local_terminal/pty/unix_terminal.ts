@@ -7,7 +7,10 @@ import { systemPath } from '../../../common/byte_names';
 import { loadNativeModule } from './native_module';
 import { closeForgottenTerminals, openTerminals } from './open_terminals';
 
-/** The library's own part in C++. Its JavaScript loses the last output of a shell, see `readRest`. */
+/**
+ * The C++ part of the library, which is used directly: the library's JavaScript loses the last output of a
+ * shell, see `readRest`.
+ */
 interface NativePty {
   fork(
     file: string,
@@ -36,31 +39,40 @@ export interface UnixTerminalOptions {
 
 export interface UnixTerminalEvents {
   onData(text: string): void;
-  /** The program has ended, and all that it printed was handed over. */
+  /** Called when the program has ended and all that it printed was handed over. */
   onExit(exitCode: number, signal: number): void;
   onError(error: unknown): void;
 }
 
-/** Nobody holds the program's side of the terminal any more; its exit follows. */
+/** The error when no program holds the other side of the terminal any more. The exit follows. */
 const HUNG_UP = 'EIO';
-/** The program runs as the person who runs us. */
+/** Stands for the user who runs this program. */
 const SAME_USER = -1;
 const READ_BYTES = 64 * 1024;
-/** More than a pseudo-terminal can hold; what other programs still print has no end. */
+/**
+ * More than a pseudo-terminal can hold. The limit is needed because other programs in the terminal may go on
+ * printing for ever.
+ */
 const MAX_REST_BYTES = 256 * 1024;
-/** A program that prints without end is handed on in pieces of this much or this often. */
+/**
+ * The output of a program that prints without a pause is handed on in pieces of this length, or in this
+ * interval.
+ */
 const PIECE_LENGTH = 32 * 1024;
 const PIECE_MS = 4;
-/** Who has read something within this time reads along, and the next turn finds room. */
+/**
+ * If the program has read something within this time, it is reading along, and the next turn of the event
+ * loop will find room.
+ */
 const READS_ALONG_MS = 0.3;
-/** A program that doesn't read is asked again after this part of the time that it has kept us waiting. */
+/** Otherwise the next try comes after this share of the time for which the program hasn't read. */
 const PAUSE_SHARE = 1 / 4;
 const MAX_PAUSE_MS = 10;
 
-/** Loads native code, so it belongs to the first start of a terminal. */
+/** Loads native code, so call it only when a terminal starts. */
 export const loadUnixLibrary = () => loadNativeModule<NativePty>('pty');
 
-/** One program in a pseudo-terminal of Linux or macOS. */
+/** A program in a pseudo-terminal of Linux or macOS. */
 export class UnixTerminal {
   readonly pid: number;
   private readonly fd: number;
@@ -68,15 +80,16 @@ export class UnixTerminal {
   private readonly reader: ReadStream;
   private readonly decoder = new StringDecoder('utf8');
   /**
-   * The program's own side, held open here too. When the last one lets go of it, the reader takes that
-   * for the end and drops what it has not read yet. Null where the system doesn't show it to us.
+   * The program's own side of the terminal, which is held open here too. When the last program closes it, the
+   * reader takes that for the end, and drops what it hasn't read yet. Null if the system doesn't let us open
+   * it.
    */
   private readonly otherSide: number | null;
   private closed = false;
   private piece = '';
   private pieceTimer: NodeJS.Timeout | undefined;
   private readonly unwritten: Buffer[] = [];
-  /** The rest is written in a later turn. */
+  /** True while the rest of the input waits for a later turn. */
   private writesLater = false;
   private lastWrite = 0;
 
@@ -122,7 +135,7 @@ export class UnixTerminal {
     this.reader.resume();
   }
 
-  /** Throws when the terminal is broken; a program that doesn't read yet gets the rest later. */
+  /** Throws if the terminal is broken. A program that isn't reading gets the rest of the text later. */
   write(text: string): void {
     this.unwritten.push(Buffer.from(text));
     if (!this.writesLater) this.writeOn();
@@ -140,13 +153,14 @@ export class UnixTerminal {
     this.reader.resume();
   }
 
-  /** How the terminal treats keys now, in the words of `stty`; empty when that can't be told. */
+  /** The terminal's settings for keys, as `stty` prints them; empty if they can't be read. */
   readModes(): Promise<string> {
     const { otherSide } = this;
     if (this.closed || otherSide === null) return Promise.resolve('');
     return new Promise((answer) => {
       let modes = '';
-      // A child's input is set to wait for what it reads. With our own side that would hold up every read of ours.
+      // Node makes a child's input blocking. With our own side of the terminal that would make every read of
+      // ours block, so the child gets the other side.
       const stty = spawn('stty', ['-a'], { stdio: [otherSide, 'pipe', 'ignore'] });
       stty.stdout?.on('data', (block) => {
         modes += block;
@@ -155,7 +169,7 @@ export class UnixTerminal {
     });
   }
 
-  /** What the program has printed so far is still handed over. */
+  /** Closes the terminal. The text that the program has printed so far is still handed over. */
   hangUp(): void {
     if (this.closed) return;
     if (!this.reader.destroyed) this.readRest();
@@ -173,7 +187,7 @@ export class UnixTerminal {
 
   private writeOn(): void {
     this.writesLater = false;
-    // Its number may be that of another file by now.
+    // After the reader is closed, the number may belong to another open file.
     if (this.reader.destroyed) return;
     for (let next = this.unwritten[0]; next; next = this.unwritten[0]) {
       try {
@@ -202,7 +216,7 @@ export class UnixTerminal {
     }
   }
 
-  /** What comes after a silence goes on at once, so that a typed key shows without delay. */
+  /** Output after a silence is handed on at once, so that a typed key shows without delay. */
   private receive(bytes: Buffer): void {
     this.piece += this.decoder.write(bytes);
     if (!this.pieceTimer || this.piece.length >= PIECE_LENGTH) this.deliver();
@@ -229,7 +243,10 @@ export class UnixTerminal {
     this.events.onExit(exitCode, signal);
   }
 
-  /** Straight from the system, also while the reader rests: nothing is lost that was printed. */
+  /**
+   * Reads what is left directly from the system, even while the reader is paused, so that no printed text is
+   * lost.
+   */
   private readRest(): void {
     const buffer = Buffer.allocUnsafe(READ_BYTES);
     let rest = 0;
@@ -241,12 +258,15 @@ export class UnixTerminal {
         rest += length;
       }
     } catch {
-      // Nothing is left: for now, since another program still has the terminal, or for good.
+      // Nothing is left to read, at least for now: another program may still have the terminal.
     }
   }
 }
 
-/** The library takes characters alone: a folder whose name holds other bytes is reached as one that is open. */
+/**
+ * A path for the library, which takes only characters. If the folder's name holds other bytes, the folder is
+ * opened, and the path leads to the open folder.
+ */
 function reach(directory: string): { path: string } & Disposable {
   const path = systemPath(directory);
   if (typeof path === 'string') return { path, [Symbol.dispose]: () => {} };

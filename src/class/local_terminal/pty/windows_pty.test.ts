@@ -9,7 +9,7 @@ beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] 
 afterEach(() => void vi.useRealTimers());
 const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds);
 
-/** The library's terminal as far as it is used, with the order of all that is asked of it. */
+/** Stands in for the library's terminal, and notes the order of all calls. */
 class ScriptedTerminal {
   readonly calls: string[] = [];
   readonly reader = Object.assign(new EventEmitter(), {
@@ -41,7 +41,7 @@ class ScriptedTerminal {
   resume = vi.fn();
   kill = vi.fn();
 
-  /** The library tells an exit when its pipe has closed. */
+  /** The library reports the exit when its pipe has closed. */
   closePipe(): void {
     for (const listener of this.exits) listener({ exitCode: 0 });
   }
@@ -58,7 +58,7 @@ class ScriptedTerminal {
 
 const CLOSED = ['close input', 'close console 7 true'];
 
-/** What a completion has come to, without waiting for it. */
+/** The outcome of a completion so far, without waiting for it. */
 function watch(completion: Promise<number>): { outcome?: unknown } {
   const seen: { outcome?: unknown } = {};
   completion.then(
@@ -167,7 +167,7 @@ test('an attempt that fails leaves nothing behind, and the next one starts anew'
   }
 });
 
-/** A terminal as a session has it. */
+/** Opens a terminal as a session does. */
 function open(terminal = new ScriptedTerminal()) {
   const spawn = vi.fn((..._options: Parameters<ConptyLibrary['spawn']>) => terminal);
   const launch = {

@@ -18,7 +18,7 @@ export function startWindowsPty(
     cwd: launch.hostDirectory,
     env: inOrder(launch.environment),
     useConpty: true,
-    // The console of the system itself does not always end what runs in a distribution.
+    // The console that comes with Windows doesn't always end the programs in a distribution.
     useConptyDll: true,
   });
   try {
@@ -29,7 +29,7 @@ export function startWindowsPty(
   }
 }
 
-/** Windows asks for the names of an environment in alphabetical order, whatever their case. */
+/** Windows wants the variables of an environment in alphabetical order, whatever their case. */
 function inOrder(environment: Record<string, string>): Record<string, string> {
   const entries = Object.entries(environment).map(([name, value]) => ({
     name,
@@ -41,8 +41,8 @@ function inOrder(environment: Record<string, string>): Record<string, string> {
 }
 
 /**
- * A terminal on Windows. It ends with its console: no process is ever signalled by its number, which
- * may be another's by then.
+ * A terminal on Windows, which is ended by closing its console. Processes are never ended by their numbers,
+ * which may belong to others by then.
  */
 class WindowsPty extends GuardedPty {
   private readonly dispose: ConptyDisposer;
@@ -54,11 +54,15 @@ class WindowsPty extends GuardedPty {
     this.exitCode = requireConptyParts(terminal).exitCode;
     terminal.onData((text) => this.publishData(text));
     terminal.on('error', (error) => this.publishError(error));
-    // It may mean no more than a closed pipe, and a program that has ended leaves its console behind.
+    // This event may only mean that the pipe has closed. And if the program has ended, its console is still
+    // there.
     terminal.onExit(() => void this.close(false));
   }
 
-  /** The library refuses it once the program has ended, though others may still print on its console. */
+  /**
+   * The library refuses a new size once the program has ended, though other programs may still print on its
+   * console.
+   */
   override resize(cols: number, rows: number): void {
     if (this.exitCode() === null) super.resize(cols, rows);
   }
@@ -69,7 +73,8 @@ class WindowsPty extends GuardedPty {
 
   private async close(discardOutput: boolean): Promise<void> {
     if (this.closing) {
-      // A listener that hears of a failure may ask again at once; that attempt is over.
+      // A listener may close again as soon as it hears of a failure. The failed attempt is over then, and
+      // can't be joined.
       if (discardOutput && !this.cleanupFailed) void this.dispose(true);
       return;
     }
