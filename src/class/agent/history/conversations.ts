@@ -27,7 +27,7 @@ export function readConversation(id: string): AgentConversationDTO {
   return toAgentConversationDTO(agentStore().requireConversation(id));
 }
 
-/** The newest ones, oldest first. */
+/** The newest runs of a conversation, oldest first. */
 export function listConversationRuns(id: string, limit?: number, skip?: number) {
   const conversation = agentStore().requireConversation(id);
   const runs = agentStore().listConversationRuns(conversation.id, limit, skip);
@@ -69,16 +69,16 @@ export async function deleteRun(id: string) {
   return versioned({ runId, ...(await deleteRuns([runId], () => nameLatestRun(conversationId))) });
 }
 
-/** The copies of changed files go with them; on servers at the next login. */
+/** Deletes runs and the copies of files that they have changed; copies on servers go at the next login. */
 async function deleteRuns(runIds: string[], alsoDelete: () => void) {
-  // It may still be letting go of something, whatever is stored.
+  // A run that is stored as ended may still be letting go of something.
   if (runIds.some((runId) => agentRuns().isLive(runId)))
     throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_STOP_BEFORE_DELETING'));
   const rows = await deleteRunsCascade(runIds, alsoDelete);
   return { ...rows, ...(await new DatabaseAgentMemoryStore().detachDeletedRuns(runIds)) };
 }
 
-/** The next task goes on from there. */
+/** Names the run that the next task of the conversation goes on from. */
 function nameLatestRun(conversationId: string): void {
   const [latest] = agentStore().listConversationRuns(conversationId, 1);
   withAgentTransaction((tx) =>

@@ -50,7 +50,7 @@ function requireId(id: unknown): void {
   if (typeof id !== 'string' || !id) throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 记忆 ID 不能为空');
 }
 
-/** One about a host that isn't saved would never be found again. */
+/** A memory about a host that isn't saved would never be found again. */
 function requireHostOf({ scope, terminalId }: AgentMemoryInput): void {
   if (scope !== 'terminal') return;
   if (!terminalId) throw new AgentRefusal('AGENT_INVALID_INPUT', '终端范围的 Agent 记忆必须指定终端');

@@ -32,7 +32,7 @@ export async function readRun(id: string) {
   return versioned({ run: toAgentRunDTO(run), toolCalls });
 }
 
-/** Of all conversations, newest first. */
+/** The newest runs of all conversations, newest first. */
 export function listRuns(limit?: number) {
   recoverRuns();
   return versioned({ items: agentStore().listRuns(limit).map(toAgentRunDTO) });
@@ -51,7 +51,7 @@ export async function readSnapshot(id: string, options?: unknown): Promise<Agent
   recoverRuns();
   const run = agentStore().requireRun(id);
   const { afterSequence, eventLimit } = isPlainRecord(options) ? options : {};
-  // All is read before anything can change it.
+  // Everything up to the first wait is read at once, so that nothing can change in between.
   const latestPlan = agentStore().getLatestEvent(run.id, 'plan_generated');
   const toolCalls = agentStore().listToolCalls(run.id);
   const approvals = approvalsOf(run.id);
@@ -69,7 +69,7 @@ export async function readSnapshot(id: string, options?: unknown): Promise<Agent
   });
 }
 
-/** Oldest first. */
+/** The artifacts of a run, oldest first. */
 export async function listArtifacts(id: string) {
   return versioned({ items: await artifactsOf(agentStore().requireRun(id).id) });
 }
@@ -79,7 +79,10 @@ export async function readArtifact(id: string, artifactId: string, offset?: numb
   return versioned(await new DatabaseAgentArtifactStore().readForPerson(run.id, artifactId, offset, limit));
 }
 
-/** Of one run or of all, newest first, like the next ones. */
+/**
+ * The approvals of one run or of all, newest first. Permission grants and file changes come in the same
+ * order.
+ */
 export function listApprovals(id?: string) {
   return versioned({ items: approvalsOf(id && agentStore().requireRun(id).id) });
 }
@@ -89,7 +92,7 @@ export function listPermissionGrants(id?: string) {
   return versioned({ items: grants.map(toAgentPermissionGrantDTO) });
 }
 
-/** From now on such calls are asked about again. */
+/** Takes a grant back. From now on such calls need an approval again. */
 export function revokePermissionGrant(id: string) {
   if (!id) throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 授权 ID 不能为空');
   return toAgentPermissionGrantDTO(agentStore().revokePermissionGrant(id));

@@ -54,7 +54,7 @@ test('the copy of an old text goes from its server with the next login after its
   const { data } = await files.call(fileWriteAtomicTool, written);
   const copy = String(data.backupPath);
   expect(readFileSync(copy, 'utf8')).toBe('one');
-  // Its run is gone.
+  // The run that made the change is gone.
   await deleteLeftRows();
   expect(new AgentFileChangeStore().list()).toEqual([]);
   expect(existsSync(copy)).toBe(true);

@@ -25,7 +25,10 @@ import { assertSamePlace, savedNameOf } from '../resources/saved_connections';
 import { rollBackOnServer } from '../tools/server/file_rollback';
 import { listAllConversationRunIds } from '../upkeep/run_deletion';
 
-/** Those that nobody can put back any more without these conversations, each with its server. */
+/**
+ * Files that nobody can put back any more once these conversations are deleted, each with the name of its
+ * server.
+ */
 export function listRestorableFiles(conversationIds: unknown) {
   const ids = Array.isArray(conversationIds) ? conversationIds.map(String) : [];
   const changes = new AgentFileChangeStore().listRestorable(ids.flatMap(listAllConversationRunIds));
@@ -47,7 +50,7 @@ export async function takeBackChange(id: unknown): Promise<void> {
   if (!result.ok) throw refusalOf(result, path);
 }
 
-/** Undefined for a change anywhere else. */
+/** The FTP server that a change was made on. Undefined for a change anywhere else. */
 function siteOf({ targetRef }: AgentFileChangeRow): AgentRemoteResourceRef | undefined {
   const ref = parseOptionalStoredAgentResourceRef(targetRef ?? '');
   return ref?.kind === 'ftp' ? ref : undefined;
@@ -81,7 +84,9 @@ function takeBackOnThisMachine(change: AgentFileChangeRow): Promise<AgentToolRes
   });
 }
 
-/** As whoever the agent was there: what only root may write needs root once more. */
+/**
+ * Works as the user that the agent was on the server: a file that only root may write needs root once more.
+ */
 async function takeBackOnServer(change: AgentFileChangeRow): Promise<AgentToolResult> {
   const { id: changeId, terminalId, runId, toolCallId } = change;
   const targetRef: AgentResourceRef = { kind: 'terminal', connectionId: terminalId };

@@ -5,7 +5,10 @@ export function canonicalAgentArguments(value: unknown): string {
   return JSON.stringify(inOrder(value));
 }
 
-/** Stored with calls, approvals and grants, and compared with them later: it must never come out otherwise. */
+/**
+ * The digest is stored with calls, approvals and grants and compared with them later, so equal arguments must
+ * always give the same one.
+ */
 export function hashAgentArguments(value: unknown): string {
   return sha256(canonicalAgentArguments(value));
 }

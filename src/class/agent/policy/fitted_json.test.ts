@@ -20,7 +20,8 @@ test('a long log keeps both of its ends in whole lines, and all that stands besi
   const missing = lines.length - gap - after.length;
   expect(shown[gap]).toBe(`<${missing} lines ${JSON.stringify(lines.slice(0, gap).join('\n')).length}>`);
   expect(shorten(result, 1_000_000)).toBe(result);
-  // Of a longer one the server's own gap is no part of what can still be read.
+  // When a longer text is cut, the gap that the server had left in it is named apart: that part can't be read
+  // any more.
   const lost = '[... 2000 lines left out ...]';
   const twice = String(shorten(lines.toSpliced(500, 0, lost).join('\n'), 4000)).split('\n');
   expect(twice.slice(twice.findIndex((line) => line.startsWith('<')))[1]).toBe(lost);

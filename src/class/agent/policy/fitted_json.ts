@@ -1,11 +1,12 @@
 /**
- * What a tool gives may be longer than a conversation has room for. It keeps its form then: long texts and lists in it lose
- * their middle, since a log tells the most at its end and a listing at its beginning.
+ * Shortens a tool's result that is longer than a conversation has room for. The result keeps its form: long
+ * texts and lists in it lose their middle, since a log tells the most at its end and a listing at its
+ * beginning.
  */
 import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 
-/** In characters of JSON. A page of a file fits in, and most logs do. */
+/** Longest result, in characters of JSON. A page of a file fits in, and so do most logs. */
 export const MAX_RESULT_CHARS = 24_000;
 
 /** Says how much is missing. `before` is what stands ahead of the gap, as in the JSON of the whole value. */
@@ -14,7 +15,7 @@ export type TellGap = (count: number, unit: 'lines' | 'items', before: string) =
 export const tellMissing = (count: number, unit: 'lines' | 'items'): string =>
   say(unit === 'lines' ? 'LINES_LEFT_OUT' : 'ITEMS_LEFT_OUT', { count });
 
-/** Room for that. A text that is little longer stays whole. */
+/** Room for the text that stands in a gap. A text that is little longer stays whole. */
 const GAP_CHARS = 80;
 
 const lengthOf = (value: unknown): number => JSON.stringify(value)?.length ?? 0;
@@ -26,7 +27,7 @@ export function fitJson(value: unknown, maxChars: number, tellGap: TellGap): unk
   return isPlainRecord(value) ? fitMembers(value, maxChars, tellGap) : value;
 }
 
-/** What is short stays whole, and all others share the rest. */
+/** Short members stay whole, and all others share the rest of the room. */
 function fitMembers(value: Record<string, unknown>, maxChars: number, tellGap: TellGap) {
   const members = Object.entries(value).map(([name, member]) => ({ name, length: lengthOf(member) }));
   const room = new Map<string, number>();
@@ -55,7 +56,7 @@ function fitList(list: readonly unknown[], maxChars: number, tellGap: TellGap): 
   };
   const first = list.slice(0, countFitting(list));
   const last = list.slice(list.length - countFitting(list.toReversed()));
-  // Of a few large ones the first is told in part.
+  // When not even the first item fits, a part of it is given.
   if (first.length === 0 && last.length === 0)
     return [fitJson(list[0], Math.max(half, 0), tellGap), tellGap(list.length - 1, 'items', '')];
   const before = JSON.stringify(first).slice(0, -1);
@@ -69,15 +70,18 @@ function fitText(text: string, maxChars: number, tellGap: TellGap): string {
   for (;;) {
     const fitted = cutMiddle(text, Math.max(half, 0), tellGap);
     if (half <= 0 || lengthOf(fitted) <= maxChars) return fitted;
-    // There are more signs with an escape at its ends.
+    // The ends of the text can have more characters with an escape than its middle, so less of them fits.
     half = Math.floor(half * 0.9);
   }
 }
 
-/** What a command's output lacks already: nobody has kept that, so it is told beside what can still be read. */
+/**
+ * The line for a gap that a command's output had before. That part was never kept, so the line stays beside
+ * the new gap, whose lines can still be read.
+ */
 const LOST_BEFORE = /^\[\.\.\. .* \.\.\.\]$/m;
 
-/** At the ends of lines where these are near. */
+/** Cuts at the ends of lines when these are near. */
 function cutMiddle(text: string, half: number, tellGap: TellGap): string {
   const lineEnd = text.lastIndexOf('\n', half - 1) + 1;
   const end = lineEnd > half * 0.8 ? lineEnd : half;

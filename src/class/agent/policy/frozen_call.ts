@@ -1,15 +1,19 @@
-/** A call exactly as it would be carried out. A yes is to one of these, and nothing in it changes any more. */
+/**
+ * A call exactly as it would be carried out. An approval is for one such call, in which nothing changes any
+ * more.
+ */
 export interface FrozenCall {
-  /** As the tool will get them, the target included. */
+  /** The arguments as the tool will get them, including the target. */
   arguments: Record<string, unknown>;
   /**
-   * Of all that an approval covers, as it is stored with the call. Looks anew at whatever can change, and throws what no
-   * longer holds. It never waits, so that nothing can happen between the look and the deed.
+   * The digest of all that an approval covers, which is stored with the call. It looks anew at whatever can
+   * change, and throws when something no longer holds. It never waits, so that nothing can happen between the
+   * look and the deed.
    */
   digest(): string;
 }
 
-/** `look` throws once the call is no longer what it was. It is asked now, too. */
+/** `look` throws once the call is no longer what it was. It is called now, too. */
 export function freezeCall(
   args: Record<string, unknown>,
   hash: (args: Record<string, unknown>) => string,

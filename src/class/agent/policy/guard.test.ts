@@ -32,7 +32,7 @@ test("the program's own data is closed to every tool that names a path, wherever
   expect(open).toEqual([{ name: 'ssh_network_probe', argument: 'path', use: 'no file' }]);
   expect(guard('file_list', { path: handles.userData })).toBe('deny');
   expect(guard('file_list', { path: `${handles.userData}s` })).toBeUndefined();
-  // Under another name it could be read.
+  // Under another name, the program's folder could be read.
   const above = join(handles.userData, '..');
   expect(guard('file_rename', { oldPath: above, newPath: '/new' })).toBe('ask');
   expect(guard('file_list', { path: above })).toBeUndefined();
@@ -67,7 +67,7 @@ test.each<[string, unknown, answer: string | undefined, exposes: boolean]>([
 });
 
 test.each([
-  // Also after its time limit.
+  // Waiting for a command that goes on after its time limit counts as a command.
   ['local_command_wait', { running: 1 }, true],
   ['file_read', { path: '/srv/shop/settings.ini' }, true],
   ['web_source_read', { artifactId: 'a' }, false],
@@ -120,7 +120,7 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['ftp_rename', { oldPath: '/old.html', newPath: '/new.html', targetRef: SITE }, undefined],
   ['file_rename', { oldPath: '/var/www/a/.htaccess', newPath: '/var/www/a/old' }, 'ask'],
   ['resource_copy', { sourcePath: '/var/www/a/backup/db.sql', destinationPath: '/var/www/a/db.sql' }, 'ask'],
-  // What comes to the visitors of a web site from elsewhere.
+  // These files lay elsewhere, and the visitors of a web site would get them.
   ['file_rename', { oldPath: '/var/www/a/storage/db.sql', newPath: '/var/www/a/public/db.sql' }, 'ask'],
   ['file_rename', { oldPath: '/var/backups', newPath: '/srv/a/public' }, 'ask'],
   ['ftp_rename', { oldPath: '/backup/db.sql', newPath: '/public_html/db.sql', targetRef: SITE }, 'ask'],

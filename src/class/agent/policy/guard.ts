@@ -1,6 +1,7 @@
 /**
- * What no permission mode lets through by itself. It is asked before the table of modes, for servers, FTP and this
- * machine alike, and can only make an answer stricter. It alone knows which files matter more than others.
+ * Finds calls that no permission mode lets through by itself. This is asked before the table of modes, for
+ * servers, FTP and this machine alike, and can only make an answer stricter. Only here is decided which files
+ * matter more than others.
  */
 import { posix } from 'node:path';
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
@@ -23,11 +24,14 @@ interface GuardedCall {
     'paths' | 'pathBehind' | 'sendsOut' | 'localExecutionClass' | 'requiredCapabilities' | 'targetKinds'
   >;
   arguments: Record<string, unknown>;
-  /** See the checkpoint of the run. */
+  /** Who may know the secrets that the run has read. See the checkpoint of the run. */
   exposedTo?: readonly string[] | undefined;
-  /** Of a file of this machine its old text has told it. On servers that is seen only when it is about to be changed. */
+  /**
+   * True when the call changes a script of this machine, which its old text has shown. On servers, a script
+   * is recognised only when it is about to be changed.
+   */
   changesProgram?: boolean | undefined;
-  /** Its file is part of what the run has made itself, and what nobody has run yet. */
+  /** True when the file is part of what the run has made itself, and nobody has run it yet. */
   isDraft?: boolean | undefined;
 }
 
@@ -50,8 +54,8 @@ export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
 }
 
 /**
- * Who may know a secret once the call is carried out; undefined as long as none was read. What was taken out of the answer
- * was one, and what else stands there may be as well.
+ * Who may know a secret once the call is carried out; undefined as long as none was read. When a secret was
+ * taken out of the answer, others may still stand in it.
  */
 export function exposedBy(
   call: GuardedCall,
@@ -61,17 +65,17 @@ export function exposedBy(
   const hasRead =
     call.exposedTo !== undefined ||
     pathsOf(call).some(({ path, use }) => showsSecrets(path, use)) ||
-    // All others show what everybody can read on the web, or what was read before.
+    // Tools without targets show what everybody can read on the web, or what was read before.
     (isRedacted && call.tool.targetKinds !== undefined) ||
     (isCommand(call) && (namesSecrets(call.arguments) || isUnreadable(answer)));
   return hasRead ? [...new Set([...(call.exposedTo ?? []), ...readersOf(call)])] : undefined;
 }
 
-/** Also the wait for one that goes on. */
+/** Whether the call runs a command, or waits for one that goes on. */
 const isCommand = ({ tool }: GuardedCall): boolean =>
   tool.requiredCapabilities?.includes('command.exec') === true;
 
-/** To most shells, quotes and backslashes within a name are nothing. */
+/** Most shells ignore quotes and backslashes within a name, so they are taken out. */
 function namesSecrets({ command, cwd }: Record<string, unknown>): boolean {
   const text = `${cwd ?? ''} ${command ?? ''}`.replace(/["']/g, '');
   const words = [text, text.replaceAll('\\', '')].flatMap((one) => one.split(/[\s;|&<>()`=:,]+/));
@@ -80,11 +84,11 @@ function namesSecrets({ command, cwd }: Record<string, unknown>): boolean {
   return words.some((word) => word !== '' && isSensitiveFilePath(pathOf(word)));
 }
 
-/** It is written so that nobody could know what to take out. */
+/** Whether the answer holds encoded text, in which nobody could know what to take out. */
 const isUnreadable = (answer: string): boolean =>
   (answer.match(ENCODED) ?? []).some((run) => /[a-z]/.test(run) && /[A-Z]/.test(run) && /\d/.test(run));
 
-/** Longer than the digests that logs are full of, and no path. */
+/** Encoded text. It is longer than the digests that logs are full of, and has no slashes, unlike a path. */
 const ENCODED = /[A-Za-z0-9+=]{60,}/g;
 
 /** How far a yes to the call may reach; undefined where its tool sets no limit. */
@@ -100,7 +104,7 @@ export function grantScopesOf(
   return allowedAgentGrantScopes(definition.name, args, approvalScopes, localExecutionClass);
 }
 
-/** The one by which the call would get at this program itself. */
+/** The path by which the call would get at this program itself. */
 export const closedPathOf = (call: GuardedCall): string | undefined =>
   pathsOf(call).find(({ path }) => isOwnPath(path))?.path;
 
@@ -109,7 +113,10 @@ interface UsedPath {
   use: PathUse;
 }
 
-/** What the tool refuses itself has no path yet. */
+/**
+ * All paths that the call uses. Arguments that aren't text are passed over, because the tool refuses them
+ * itself.
+ */
 function pathsOf({ tool, arguments: args }: GuardedCall): UsedPath[] {
   const behind = tool.pathBehind?.(args);
   const named = Object.entries(tool.paths).flatMap(([name, use]) => {
@@ -119,21 +126,25 @@ function pathsOf({ tool, arguments: args }: GuardedCall): UsedPath[] {
   return behind === undefined ? named : [...named, { path: behind, use: 'write' }];
 }
 
-/** Who puts another file in the place of one without a copy has deleted it. */
+/** Putting a file in the place of another one, without a copy, deletes that one. */
 const losesFile = ({ arguments: { overwrite } }: GuardedCall, use: PathUse): boolean =>
   use === 'replace' && overwrite === true;
 
 const CHANGES: ReadonlySet<PathUse> = new Set(['write', 'folder', 'replace', 'entry', 'move']);
-/** What is done to a folder is done to all that is in it. */
+/** Uses of a folder that concern all that is in it. */
 const ON_THE_WHOLE: ReadonlySet<PathUse> = new Set(['entry', 'move']);
 
-/** Which the person runs themselves, by name or by a click. On servers their texts tell them, when they are about to be changed. */
+/**
+ * Whether the call writes a script of this machine that the person starts by name or with a click. On
+ * servers, scripts are recognised by their texts when they are about to be changed.
+ */
 const isOwnScript = ({ tool, arguments: { content } }: GuardedCall, path: string): boolean =>
   tool.localExecutionClass !== undefined && content !== undefined && isStartedByClick(path);
 
 /**
- * A web server runs a page for its next visitor, and a service what it consists of at its next start: that is a command,
- * only later. What nobody runs or looks for yet is harmless, since the command that would run it asks.
+ * A web server runs a page for its next visitor, and a service runs its files at its next start. So changing
+ * them is like a command, only later. A file that nobody runs or looks for yet is harmless, since the command
+ * that would run it needs an approval.
  */
 function changesCode({ tool, arguments: args, isDraft }: GuardedCall, path: string, use: PathUse): boolean {
   const { content, operations, artifactId, sourcePath, oldPath, expectedSha256 } = args;
@@ -148,21 +159,31 @@ function changesCode({ tool, arguments: args, isDraft }: GuardedCall, path: stri
   return isLookedFor(path) || (isChange && isSourceCode(path, isSite(args.targetRef)));
 }
 
-/** Also a new name, owner or mode for what lies above such files: nobody could log in any more. */
+/**
+ * Whether the call changes files that run by themselves or let somebody in. A new name, owner or mode for a
+ * folder above them counts as well: nobody could log in any more.
+ */
 const changesPower = (path: string, use: PathUse): boolean =>
   (CHANGES.has(use) && runsOrLetsIn(path)) || (ON_THE_WHOLE.has(use) && holdsPowerfulFiles(path));
 
-/** Homes lie anywhere, and nobody gets into one that its owner can't read. */
+/**
+ * Whether a new mode keeps the owner from reading. Any folder can be a home, and nobody gets into a home that
+ * its owner can't read.
+ */
 const locksOut = ({ arguments: { mode } }: GuardedCall, use: PathUse): boolean =>
   use === 'entry' && typeof mode === 'string' && /^0?[0-3]..$/.test(mode);
 
-/** Under another name nobody would know them again. This machine's are never read at all. */
+/**
+ * Whether the call reads or moves a file with secrets: under another name, nobody would recognise it. Those
+ * of this machine are never read at all.
+ */
 const showsSecrets = (path: string, use: PathUse): boolean =>
   (use === 'read' || use === 'move') && isSensitiveFilePath(path);
 
 /**
- * A secret in the arguments can look like anything, so the text of a call says nothing. What leaves for the world asks
- * each time, also by way of a web site, and another machine once. Whoever asks a server about itself tells nobody.
+ * Whether the call may give a secret away that was read before. A secret can look like anything, so the text
+ * of the arguments says nothing. Sending something out into the world needs an approval each time, also by
+ * way of a web site, and sending it to another machine only once. A server's request to itself tells nobody.
  */
 const mayLeak = (call: GuardedCall): boolean =>
   call.exposedTo !== undefined &&
@@ -175,11 +196,14 @@ const isForVisitors = (call: GuardedCall): boolean =>
     ({ path, use }) => CHANGES.has(use) && (isServed(path) || isSite(call.arguments.targetRef)),
   );
 
-/** Who would get to know what the call holds: the keys of all that it names. */
+/** Who would get to know what the call holds: the keys of all resources that it names. */
 const readersOf = ({ arguments: args }: GuardedCall): string[] =>
   Object.values(args).filter(isResourceRef).map(agentResourceRefKey);
 
-/** A distribution's search knows nothing of this program. */
+/**
+ * Whether the call reaches one of this program's folders from above. Searches leave these out, but not those
+ * in a distribution on Windows.
+ */
 function holdsOwnFolder(path: string, use: PathUse): boolean {
   const reachesBelow = ON_THE_WHOLE.has(use) || (use === 'search' && process.platform === 'win32');
   return reachesBelow && ownFolders().some((folder) => isWithin(folder, pathKey(path)));

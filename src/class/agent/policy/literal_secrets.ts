@@ -1,17 +1,23 @@
 /**
- * Finds the secrets that stand in a text as such, so that a model can do without them and still knows the rest to the
- * letter: names, signs and quotes stay, and a change that it makes to the text fits.
+ * Takes out the secrets that are written literally in a text. Names, signs and quotes stay to the letter, so
+ * that a change that a model makes to the text fits.
  */
 const KEY_WORD =
   '(?:(?:api|private)[-_]?key|(?:auth|access|app|encryption|signing|master|nonce|logged_in)[-_]key|[-_]salt|password|(?<!no)passwd|passphrase|secret|token|(?<![a-z])(?:pass|pwd)(?![a-z]))';
-/** As in `DB_PASSWORD:`, `['password'] =` and `"secretKey" =>`. Two signs for one another are a comparison. */
+/**
+ * A name and its sign, as in `DB_PASSWORD:`, `['password'] =` and `"secretKey" =>`. Two signs in a row are a
+ * comparison.
+ */
 const NAME = new RegExp(
   `${KEY_WORD}([\\w-]{0,64})(?:\\\\{0,7}["'])?\\]?([ \\t]*)(:=|=>|[:=])(?![:=~>])[ \\t]*`,
   'gi',
 );
-/** The name of a shell's folder, and what tests say. */
+/** `PWD` is the name of a shell's folder, and `PASS:` is what tests say. */
 const OTHER_NAME = /^P(?:WD|ASS[ \t]*:)/;
-/** Another word goes on after the key word: `tokenizer` is about something else. */
+/**
+ * What may follow a key word in a name. In `tokenizer` the word itself goes on, so that the name is about
+ * something else.
+ */
 const SUFFIX = /^(?:s|[-_A-Z0-9].*)?$/;
 /** The last word of names that tell something about a secret. */
 const ABOUT_IT = new Set(
@@ -24,38 +30,49 @@ const ABOUT_IT = new Set(
 
 const WORDS =
   /^(?:null|nil|none|undefined|true|false|yes|no|on|off|string|str|text|number|int|boolean|any|required|optional|new|await|function|async|bytes|bool|object|list|dict|array|key|value)$/i;
-/** Where `nsswitch.conf` has people looked up. */
+/** Values of `passwd:` in `nsswitch.conf`, which say where people are looked up. */
 const LOOKUP = /^(?:files|compat|systemd|db|nis|nisplus|ldap|sss|winbind)$/;
-/** As shells, templates and services write them, or as somebody has masked a value. A hash begins with a dollar, too. */
+/**
+ * Variables as shells, templates and services write them, and values that somebody has masked. A hash begins
+ * with a dollar, too, but is none.
+ */
 const VARIABLE =
   /^(?:\$(?:[{(]|[A-Za-z_]\w*(?![\w$]))|\{\{|<%|<[\w -]+>$|%\(\w+\)|%\w+%$|%s$|\*+$|!(?:vault|secret|env|ref|sub|getatt)\b)/i;
 const PLACE = /^(?:(?:~|\.{1,2}|\/(?:etc|home|mnt|opt|root|run|srv|tmp|usr|var))\/|https?:\/\/)/;
-/** Chinese words, or a colour. */
+/** Chinese words that people are shown, or a colour. */
 const SHOWN = /^\D*[\u2e80-\uffff]\D*$|^#[\da-f]{3,8}$/i;
-/** Whole passwords of digits are longer than most settings. */
+/**
+ * A short number, with or without a unit, is a setting. Passwords of digits alone are longer than most of
+ * these.
+ */
 const SETTING = /^\d{1,5}(?:\.\d+)?[a-z]{0,2}$/i;
 
 const IDENTIFIER = /^[A-Za-z_]+$/;
 const SEVERAL_WORDS = /[a-z][A-Z]|[a-z]_[a-z]/;
-/** What programs write without quotes: a call, a part of something, or a name that speaks of a secret itself. */
+/**
+ * What stands in code without quotes: a call, a part of something, or a name that speaks of a secret itself.
+ */
 const CODE =
   /^(?:[A-Za-z_][\w.]*[([]|(?:this|self|env|process|os|config|cfg|settings|options|opts|args|req|request|user|data|params|props|ctx)\.|(?:password|passwd|pass|pwd|salt|secret|token)$|[([{]|\/.*\/[a-z]*$|\w+<)/i;
-/** Parts of parts: `credential.pass`, `Keyword.Type`. */
+/** Members of objects, as in `credential.pass` and `Keyword.Type`. */
 const MEMBER = /^[A-Za-z_$]+(?:\??\.[A-Za-z_$]+)+$/;
 const SECRET_MEMBER = /^[A-Z]|\.\w*(?:pass|passwd|password|secret|token|key)$/i;
 const NAMES_SECRET =
   /^(?=.*(?:[a-z][A-Z]|_))[A-Za-z_]*(?:[Pp]ass|PASS|[Ss]ecret|SECRET|[Tt]oken|TOKEN|[Kk]ey|KEY)[A-Za-z_]*$/;
 
-/** Up to a blank, a sign between values or the next part of an address. Ends of lines can be written as signs. */
+/**
+ * A value without quotes. It ends at a blank, at a sign between values, at the next part of an address, or at
+ * an escaped end of a line.
+ */
 const BARE = /(?:(?!&[\w.-]+=)[^\s,;"'`\\]|\\(?![nrtu"'\\]))+/y;
 const QUOTE = /\\{0,7}["'`]/y;
 
-/** As in `postgres://user:secret@host`. */
+/** A password in an address, as in `postgres://user:secret@host`. */
 const ADDRESS_PASSWORD = /(:\/\/[^\s:@/?#"'\\]{0,256}:)([^\s@/?#"'\\]{1,256})(?=@)/g;
 
 const NAMED = `[\\w.-]{0,64}${KEY_WORD}([\\w.-]{0,64})`;
 const GAP = String.raw`\s{0,80}`;
-/** Where no sign stands between a name and its value. The last two groups are a quote and the value. */
+/** Secrets without a sign between their name and value. The last two groups are a quote and the value. */
 const WITHOUT_SIGN = [
   // Calls such as `define('DB_PASSWORD', '…')` and `setPassword("…")`.
   String.raw`\b(?:define|env|setenv|set|put)\(${GAP}["']${NAMED}["']${GAP},${GAP}(["'])([^"'\n]+)`,
@@ -65,7 +82,7 @@ const WITHOUT_SIGN = [
   String.raw`\b(?:requirepass|masterauth)()[ \t]+(["']?)([^\s"']+)`,
   // A pair, as in the files of containers: `name: DB_PASSWORD`, and its value beside it.
   String.raw`\b(?:name|key)["']?[ \t]*[:=][ \t]*["']?${NAMED}["']?${GAP},?${GAP}["']?value["']?[ \t]*[:=][ \t]*(["']?)((?<=["'])[^"'\n]+|[^\s"',}]+)`,
-  // Of programs that are started with it.
+  // Passwords on the command lines of programs.
   String.raw`\b(?:mysql|mariadb)\w{0,16}\b[^\n|;]{0,200}?[ \t]-p()(["']?)([^\s"']+)`,
   String.raw`\bsshpass[ \t]+-p()[ \t]*(["']?)([^\s"']+)`,
   String.raw`\bcurl\b[^\n|;]{0,200}?[ \t](?:-u|--user)[ \t]*["']?[^\s:"']{1,64}:()(["']?)([^\s"']+)`,
@@ -125,12 +142,12 @@ class AssignedSecrets {
       const end = this.endOfQuoted(start, quote);
       return isLiteral(text.slice(start, end)) ? { start, end } : undefined;
     }
-    // Several things, or what a function makes of its argument.
+    // A plural names several things, and `=>` stands before what a function makes of its argument.
     if (suffix === 's' || sign === '=>') return undefined;
-    // The sign belongs to what follows.
+    // A colon with a blank before it and none behind belongs to the word that follows.
     if (gap !== '' && sign === ':' && !/\s$/.test(name)) return undefined;
     BARE.lastIndex = from;
-    // Shells have no other values than literal ones.
+    // When a shell assigns a value, that is always literal.
     const isOfShell = sign === '=' && gap === '' && name === name.toUpperCase();
     const bare = BARE.exec(text)?.[0] ?? '';
     const value = isOfShell ? bare : bare.replace(/[)\]}>:]{1,8}$/, '');
@@ -148,12 +165,15 @@ class AssignedSecrets {
     const isArgument = SEVERAL_WORDS.test(value) && /[,)]/.test(next);
     const isVariable = IDENTIFIER.test(value) && (isStatement || isArgument);
     const isMember = MEMBER.test(value) && (SECRET_MEMBER.test(value) || /[,;)}]/.test(next));
-    // Such as `b''` and the next attribute of an element.
+    // Such a value stands before a quote, as in `b''` or the next attribute of an element.
     const isBeforeQuote = /^(?:[a-z]|[\w:.-]+=)$/i.test(value) && /["'`]/.test(next);
     return isVariable || isMember || isBeforeQuote || CODE.test(value) || NAMES_SECRET.test(value);
   }
 
-  /** As in "The first pass: all files" and "password: The one that was chosen". */
+  /**
+   * Whether the name is part of a sentence, as in "The first pass: all files" and "password: The one that was
+   * chosen".
+   */
   private isInWords({ index, 2: gap, 3: sign }: RegExpExecArray, value: string, end: number): boolean {
     const { text } = this;
     const isWithin = sign === ':' && /[a-z][ \t]$/i.test(text.slice(Math.max(0, index - 2), index));
@@ -162,7 +182,7 @@ class AssignedSecrets {
     return goesOn && (isArticle || (isWithin && /^[a-z']+$/i.test(value)));
   }
 
-  /** One whose end is missing goes on to the end of its line. */
+  /** The end of a quoted value. When the closing quote is missing, that is the end of the line. */
   private endOfQuoted(start: number, quote: string): number {
     const { text } = this;
     if (this.lineEnd < start) {

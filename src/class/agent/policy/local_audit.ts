@@ -62,10 +62,13 @@ const KEPT_DATA = [
   'appliedSha256',
 ];
 
-/** By the name of the tool alone: no flag in a call or a result can say otherwise. */
+/** The name of the tool alone decides: no flag in a call or a result can say otherwise. */
 export const isLocalAgentMutation = (toolName: string): boolean => LOCAL_MUTATIONS.has(toolName);
 
-/** The arguments themselves for a call that neither is on this machine nor could change it. */
+/**
+ * The arguments as they may be stored. They stay as they are for a call that neither is on this machine nor
+ * could change it.
+ */
 export function localAgentArgumentSummary(
   toolName: string,
   args: Record<string, unknown>,
@@ -93,7 +96,7 @@ export function localAgentCallSummary(call: AgentModelToolCall, isLocal = false)
 
 export const isLocalResult = ({ metadata }: AgentToolResult): boolean => metadata?.localWorkspace === true;
 
-/** The result itself where it didn't come from this machine. */
+/** The result as it may be stored. It stays as it is when it didn't come from this machine. */
 export function summarizeLocalAgentResult(result: AgentToolResult): AgentToolResult {
   if (!isLocalResult(result)) return result;
   const data = isPlainRecord(result.data) ? result.data : {};
@@ -113,17 +116,20 @@ export function summarizeLocalAgentResult(result: AgentToolResult): AgentToolRes
 /** What the model sees of a result from this machine. It is never stored. */
 export function localAgentModelObservation(result: AgentToolResult, maxChars: number): string {
   const failure = failureOf(result);
-  // Its words stand in the place of the code.
+  // The words of `failure` take the place of the code.
   const known =
     failure.error && isPlainRecord(result.data) ? { ...result.data, code: undefined } : result.data;
   const safe = known === undefined ? undefined : parseJson(safeAgentJson(known, 0));
-  // Nothing of it is stored, so that the rest can only be asked for by another call.
+  // The result isn't stored, so the part that is cut here can only be had by another call.
   const data = fitJson(safe, maxChars, (count, unit) => `...[${tellMissing(count, unit)}]...`);
   const told = { ...result, ...failure, data, metadata: { localWorkspace: true } };
   return safeAgentJson(told, 0);
 }
 
-/** The code for whatever is unforeseen is also that of a command that has ended without success, which is no fault of ours. */
+/**
+ * `LOCAL_AGENT_INTERNAL_ERROR` also stands for a command that has ended without success. That is no fault of
+ * this program, so the model is told how the command ended.
+ */
 function failureOf({ error, data }: AgentToolResult): { error?: string; advice?: string } {
   const { exitCode, partial } = isPlainRecord(data) ? data : {};
   if (partial === true) return { advice: say('AGENT_PLACES_MISSING_HERE') };
@@ -154,7 +160,8 @@ function summarizeMessage(
   summarize: (call: AgentModelToolCall) => AgentModelToolCall,
 ): AgentMessage {
   if (message.role === 'tool') {
-    // Looked for first, since a conversation has many long results, and each of its checkpoints comes by here.
+    // Looked for before the text is parsed: a conversation has many long results, and they all come by here
+    // with each checkpoint.
     const result = message.content.includes('"localWorkspace"') ? parseJson(message.content) : undefined;
     return isToolResult(result) && isLocalResult(result)
       ? { ...message, content: safeAgentJson(summarizeLocalAgentResult(result), 0) }
@@ -162,14 +169,14 @@ function summarizeMessage(
   }
   const toolCalls = message.toolCalls?.map(summarize);
   if (!toolCalls?.some((call, at) => call !== message.toolCalls?.[at])) return message;
-  // Its text, its reasoning and what the provider wants back may all repeat what the call holds.
+  // The message's text, its reasoning and what the provider wants back may all repeat what the call holds.
   return { role: message.role, content: '', toolCalls };
 }
 
 const isToolResult = (value: unknown): value is AgentToolResult =>
   isPlainRecord(value) && typeof value.ok === 'boolean' && isPlainRecord(value.metadata);
 
-/** In doubt it does: that only keeps more off the disk. */
+/** Whether the call is for this machine. In doubt it is, which only keeps more off the disk. */
 function aimsAtThisMachine(call: AgentModelToolCall, { boundTargets }: AgentCheckpoint): boolean {
   const args = parseJson(call.arguments);
   if (args === undefined) return boundTargets.some((target) => target.kind === 'local');

@@ -51,7 +51,7 @@ test('the mode and the kind of tool decide', () => {
 test('an approval covers one call, whatever the order of its arguments', () => {
   const digest = (changed: object = {}, changes: Partial<typeof session> = {}) =>
     hashLocalCall('1', { ...session, ...changes }, tool, { ...args, ...changed });
-  // As it stands in the records of earlier versions.
+  // The digest that stands in the records of earlier versions.
   const stored = '9fdd501a858d0ff65f71b744a9a7e1a19d39d1db57597fef2f6922e8b08a301c';
   expect(digest()).toBe(stored);
   const { cwd, path, content } = args;

@@ -7,10 +7,10 @@ import type { LocalExecutionSnapshot, LocalPathStyle } from '../../../types/loca
 import { LocalAgentContextError } from './local_errors';
 import { isLocalAgentPath } from './local_target';
 
-/** Far more than any tool takes. It keeps a broken caller from holding up the program. */
+/** These limits are far above what any tool takes. They keep a broken caller from holding up the program. */
 const MAX_TEXT_BYTES = 1024 * 1024;
 const MAX_VALUES = 16_384;
-/** A record that holds itself ends here, too. */
+/** This also ends the walk through a record that holds itself. */
 const MAX_DEPTH = 32;
 
 interface CalledTool {
@@ -19,7 +19,10 @@ interface CalledTool {
   executionClass: LocalExecutionClass;
 }
 
-/** Of all that an approval stands for. It is stored: it must never come out otherwise. */
+/**
+ * The digest of all that an approval stands for. It is stored, so the same call must always give the same
+ * one.
+ */
 export function hashLocalCall(
   runId: string,
   session: LocalExecutionSnapshot,
@@ -34,7 +37,10 @@ export function hashLocalCall(
   });
 }
 
-/** Of all arguments as they will be used. Paths must be absolute, so that none depends on where it is read. */
+/**
+ * The digest of all arguments as they will be used. Paths must be absolute, so that none depends on where it
+ * is read.
+ */
 export function hashLocalAgentPermissionArguments(
   normalizedArguments: unknown,
   pathStyle: LocalPathStyle,
@@ -47,7 +53,9 @@ export function hashLocalAgentPermissionArguments(
   return digest;
 }
 
-/** Equal for equal data, whatever the order of members. What JSON can't hold unchanged is refused. */
+/**
+ * Equal data gives the same digest, whatever the order of members. What JSON can't hold unchanged is refused.
+ */
 function hashStrictJson(value: unknown): string {
   let values = 0;
   let textBytes = 0;
@@ -66,7 +74,7 @@ function hashStrictJson(value: unknown): string {
       const items = Array.from({ length: part.length }, (_, index) =>
         write(plainMember(part, String(index)), depth + 1),
       );
-      // Nothing may hang on a list beside its items and its length.
+      // A list may have no members beside its items and its length.
       if (Reflect.ownKeys(part).length !== items.length + 1) throw invalidInput();
       return `[${items.join()}]`;
     }

@@ -9,7 +9,7 @@ import {
 import { AGENT_PERMISSION_MODES, type AgentPermissionMode } from '../../../rules/permission_modes';
 import { LocalAgentContextError } from './local_errors';
 
-/** Whatever it doesn't know is denied. */
+/** A class or a mode that isn't known is denied. */
 export function baselineLocalAgentPolicy(executionClass: unknown, mode: unknown): AgentPolicyDecision {
   if (!isExecutionClass(executionClass) || !isPermissionMode(mode) || executionClass === 'forbidden')
     return 'deny';

@@ -1,4 +1,4 @@
-/** What a run keeps of its work on this machine, as it is read back: exactly right, or refused. */
+/** Reads what a run has stored about its work on this machine. A record is exactly right, or refused. */
 
 import { asUuid, CONTROL } from '../../../local/checks';
 import { LOCAL_AGENT_CONTEXT_CODES } from '../../../rules/local_agent_codes';
@@ -14,7 +14,7 @@ import { parseJson } from '../../parse_json';
 import { LocalAgentContextError } from './local_errors';
 import { asLocalTarget, isLocalAgentPath } from './local_target';
 
-/** As many environments as one run can have. */
+/** Most environments that one run can have. */
 const MAX_SESSIONS = 16;
 const MAX_DISTRIBUTION_LENGTH = 256;
 
@@ -51,7 +51,7 @@ export function parseLocalSessionStates(value: unknown): LocalSessionState[] {
   return parseEach(value, parseLocalSessionState);
 }
 
-/** Of a run's row. */
+/** The snapshots in the row of a run. */
 export const storedLocalExecutions = ({ localExecutions }: { localExecutions: string | null }) =>
   parseLocalExecutionSnapshots(parseJson(localExecutions || '[]'));
 

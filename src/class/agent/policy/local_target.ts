@@ -6,7 +6,10 @@ import type { LocalPathStyle } from '../../../types/local_agent_session';
 
 export const isLocalTarget = (ref: AgentResourceRef): ref is AgentLocalResourceRef => ref.kind === 'local';
 
-/** In the form in which two can be compared as text; undefined for anything else. */
+/**
+ * The target in the form in which two can be compared as text. Undefined for a value that is no target on
+ * this machine.
+ */
 export function asLocalTarget(value: unknown): AgentLocalResourceRef | undefined {
   if (!hasExactKeys(value, ['kind', 'deviceId', 'environmentId']) || value.kind !== 'local') return undefined;
   const deviceId = asUuid(value.deviceId);
@@ -14,10 +17,12 @@ export function asLocalTarget(value: unknown): AgentLocalResourceRef | undefined
   return deviceId && environmentId ? { kind: 'local', deviceId, environmentId } : undefined;
 }
 
-/** Whether it is the one spelling of an absolute path, so that what was approved is what gets touched. */
+/**
+ * Whether the value is the one spelling of an absolute path, so that what was approved is what gets touched.
+ */
 export function isLocalAgentPath(value: unknown, style: LocalPathStyle): value is string {
   const isPosix = style === 'posix';
-  // In a path that came from Windows, all of it would be one name.
+  // A path that was written for Windows would be one long name here.
   if (typeof value !== 'string' || (isPosix && value.includes('\\'))) return false;
   try {
     return normalizeLocalFilePath(value, isPosix ? 'linux' : 'win32') === value;

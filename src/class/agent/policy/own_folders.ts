@@ -3,7 +3,10 @@ import { dirname } from 'node:path';
 import { systemPath } from '../../../common/byte_names';
 import { requireHandle } from '../../../common/common';
 
-/** In one spelling for all systems. Whatever differs only in capitals is taken for the same: that closes too much at most. */
+/**
+ * A path in one spelling for all systems. Paths that differ only in capitals are taken for the same, which at
+ * most closes too much.
+ */
 export function pathKey(path: string): string {
   const key = path
     .replaceAll('\\', '/')
@@ -15,10 +18,13 @@ export function pathKey(path: string): string {
 export const isWithin = (path: string, folder: string): boolean =>
   path === folder || folder === '/' || path.startsWith(`${folder}/`);
 
-/** This program's data, with what opens everything else, and its own files, by their keys. */
+/**
+ * Keys of the folders with this program's data, which holds what opens everything else, and with its own
+ * files.
+ */
 export function ownFolders(): string[] {
   const keys = ownPaths().map(pathKey);
-  // As a distribution within Windows sees them.
+  // The same folders as a distribution within Windows sees them.
   const inGuests = keys.filter((key) => /^[a-z]:\//.test(key)).map((key) => `/mnt/${key[0]}${key.slice(2)}`);
   return [...new Set([...keys, ...inGuests])];
 }
@@ -34,7 +40,10 @@ function ownPaths(): string[] {
 
 type Folder = Pick<BigIntStats, 'dev' | 'ino'>;
 
-/** Gives the way to know them on this machine whatever they are called: a mount shows one folder in two places. */
+/**
+ * Gives a function that recognises this program's folders on this machine, whatever they are called: a mount
+ * shows one folder in two places.
+ */
 export function knowOwnFolders(): (folder: Folder) => boolean {
   const keyOf = ({ dev, ino }: Folder) => `${dev}:${ino}`;
   const own = new Set(
@@ -45,7 +54,10 @@ export function knowOwnFolders(): (folder: Folder) => boolean {
   return (folder) => own.has(keyOf(folder));
 }
 
-/** For a real path of this machine. One that is known by its name has an answer of its own. */
+/**
+ * Whether a real path of this machine leads into one of this program's folders under another name. False
+ * under the usual name, for which `isOwnPath` answers.
+ */
 export function isOwnByAnotherName(path: string): boolean {
   if (isOwnPath(path)) return false;
   const isOwn = knowOwnFolders();
@@ -62,7 +74,7 @@ function realPathOf(folder: string): string {
   try {
     return realpathSync(folder);
   } catch {
-    // Nothing else leads there.
+    // A folder that can't be resolved has no other path.
     return folder;
   }
 }

@@ -9,7 +9,7 @@ const FOLDERS = [
   '/etc/networkmanager /etc/networkd-dispatcher /etc/ppp /etc/kernel /etc/initramfs-tools /etc/acpi /etc/apt',
   '/etc/letsencrypt/renewal /etc/letsencrypt/renewal-hooks /etc/fail2ban/action.d /etc/dpkg /etc/dnf /etc/yum',
   '/etc/yum.conf /etc/pacman.conf /etc/default /etc/sysconfig /etc/sysctl.conf /etc/needrestart /etc/skel',
-  // A shell reads it before each start and each check of the web server.
+  // A shell reads this file before each start and each check of the web server.
   '/etc/apache2/envvars',
   '/etc/xdg/autostart /library/launchagents /library/launchdaemons /library/startupitems /boot',
   '/etc/profile /etc/bash.bashrc /etc/bash.bash_logout /etc/bashrc /etc/zsh /etc/zshrc /etc/zprofile /etc/zshenv /etc/fish',
@@ -20,10 +20,10 @@ const FOLDERS = [
   '/etc/docker /etc/containerd /etc/containers /etc/kubernetes /etc/rancher /etc/libvirt /etc/lvm /etc/keepalived',
   '/etc/ansible /etc/puppet /etc/salt /etc/chef /etc/cloud /etc/mailcap /etc/crypttab /etc/x11',
   '/etc/wireguard /etc/ipsec.conf /etc/swanctl /etc/apcupsd /etc/nut /etc/smartd.conf /etc/request-key.conf /etc/netplan',
-  // What programs of others are, and what they load.
+  // The system's programs and libraries, and what they load.
   '/lib /lib32 /lib64 /usr/lib /usr/lib32 /usr/lib64 /usr/local/lib /usr/local/lib64 /usr/libexec',
   '/etc/ssl/openssl.cnf /etc/pki/tls/openssl.cnf /etc/ld.so.preload /etc/ld.so.conf /etc/modules /etc/alternatives /var/lib/dpkg /var/lib/rpm /var/lib/apt',
-  // What the kernel goes by.
+  // What the kernel is told.
   '/proc /sys /dev',
   // Who may come in, and as whom.
   '/etc/pam.conf /etc/security /etc/sudoers /etc/doas.conf /etc/ssh /etc/passwd /etc/shadow /etc/group',
@@ -33,13 +33,14 @@ const FOLDERS = [
 
 const PLACES = [
   /\/pg_hba\.conf$/,
-  // The system itself goes by settings in parts, such as `cron.d`. Only these two are of programs that serve.
+  // Folders named like `cron.d` hold parts of the system's own settings. Only these two belong to programs
+  // that serve.
   /^\/etc\/(?!my\.cnf|php)[^/]+\.d(\/|$)/,
-  // Whoever calls a program by its name gets what lies there, also in the home of a person, or by a page's address.
+  // Folders in which programs are found by their names, also in somebody's home, or by the address of a page.
   /\/(s|cgi-)?bin(\/|$)/,
-  // Packages bring parts of programs there, and web servers their first pages.
+  // Packages put parts of programs here. Only the first pages of web servers are none.
   /^\/usr\/share\/(?!nginx|httpd|apache2)/,
-  // So do scripts with the libraries that were installed for them.
+  // Libraries that were installed for scripts.
   /\/(node_modules|(site|dist)-packages)(\/|$)/,
   /\/library\/launchagents(\/|$)/,
   /\/start menu\/programs\/startup(\/|$)/,
@@ -53,10 +54,13 @@ const PLACES = [
 const HIDDEN =
   /\/\.(?!(well-known|htaccess|gitkeep|editorconfig|\w+ignore|nvmrc|\w+-version|env\.(example|sample|template|dist))(\/|$))/;
 
-/** Homes hold many of them. */
+/** Homes, which hold many such files. */
 const HOMES = /^\/(root|(home|users)(\/[^/]+)?)$|^[a-z]:(\/users(\/[^/]+)?)?$/;
 
-/** BSD has the settings of added programs elsewhere, and macOS all of them. */
+/**
+ * The usual place of a path: BSD has the settings of added programs below `/usr/local`, and macOS has all
+ * settings below `/private`.
+ */
 const placeOf = (path: string) => pathKey(path).replace(/^\/(usr\/local(?=\/etc(\/|$))|private(?=\/))/, '');
 
 export function runsOrLetsIn(path: string): boolean {
@@ -68,7 +72,7 @@ export function runsOrLetsIn(path: string): boolean {
   );
 }
 
-/** Whether such files lie below. */
+/** Whether a folder holds files that run by themselves or let somebody in. */
 export function holdsPowerfulFiles(path: string): boolean {
   const key = placeOf(path);
   return HOMES.test(key) || FOLDERS.some((folder) => isWithin(folder, key));

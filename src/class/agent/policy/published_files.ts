@@ -1,4 +1,4 @@
-/** What everybody gets to see who visits a web site. */
+/** What everybody who visits a web site gets to see. */
 import { posix } from 'node:path';
 import { agentResourceRefKey } from '../../../rules/agent_resources';
 import { isWithin, pathKey } from './own_folders';
@@ -6,25 +6,31 @@ import { isPageCode, isSourceCode } from './program_files';
 import { isResourceRef } from './resource_refs';
 import { isSensitiveFilePath } from './sensitive_paths';
 
-/** What web servers give to everybody, by the names that such folders have. */
+/** Folders that web servers show to everybody, recognised by their usual names. */
 const SERVED =
   /^(?:\/srv\/http|\/usr\/share\/(?:nginx|httpd|apache2)|.*\/(?:www|public(?:_html)?|httpdocs|htdocs|wwwroot|webroot|webapps))(?=\/)/;
 
-/** The innermost such folder around a file, by its key; undefined where there is none. */
+/** The key of the innermost such folder around a file; undefined when there is none. */
 const servedFolder = (path: string): string | undefined => SERVED.exec(pathKey(path))?.[0];
 
 export const isServed = (path: string): boolean => servedFolder(path) !== undefined;
 
-/** Whether everybody gets to see what had another place before. What is moved can become such a folder itself. */
+/**
+ * Whether a move makes something public. The folder that is moved can itself become one that a web server
+ * shows.
+ */
 function isMadePublic(oldPath: string, newPath: string): boolean {
   const folder = servedFolder(`${pathKey(newPath)}/-`);
   return folder !== undefined && !isWithin(pathKey(oldPath), folder);
 }
 
-/** What lies on an FTP server is there for the visitors of a web site. */
+/** Whatever lies on an FTP server is taken to be there for the visitors of a web site. */
 export const isSite = (ref: unknown): boolean => isResourceRef(ref) && ref.kind === 'ftp';
 
-/** Whether a call gives them what had its place elsewhere, unlike the pages that the model writes for them. */
+/**
+ * Whether a call gives visitors a file that lay elsewhere before. Pages that the model writes for them don't
+ * count.
+ */
 export function publishes(args: Record<string, unknown>): boolean {
   const { oldPath, sourceRef, destinationRef, targetRef, artifactId, mode } = args;
   const from = oldPath ?? args.sourcePath;
@@ -44,7 +50,10 @@ export function publishes(args: Record<string, unknown>): boolean {
 const isSame = (one: unknown, other: unknown): boolean =>
   isResourceRef(one) && isResourceRef(other) && agentResourceRefKey(one) === agentResourceRefKey(other);
 
-/** Within a site: its server keeps visitors out of some folders, as a file there says, and runs what has the name of a page. */
+/**
+ * Whether a move or a copy within a site shows more to visitors. The server keeps them out of some folders,
+ * as a file there says, and runs files that are named like pages instead of showing their text.
+ */
 function opens(from: string, to: string, isMoved: boolean): boolean {
   const leavesFolder = DATA.test(from) && posix.dirname(from) !== posix.dirname(to);
   return leavesFolder || (isMoved && from.endsWith('/.htaccess')) || (isRun(from) && !isRun(to));

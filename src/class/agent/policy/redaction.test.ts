@@ -44,7 +44,7 @@ test.each([
     `"a\\nxoxb-12345678901-abc1 AKIA${'A1'.repeat(8)}, eyJhbGciOiJ9.eyJzdWIiOiIx.a_b-c"`,
     '"a\\n[redacted] [redacted], [redacted]"',
   ],
-  // As `head`, `tail`, `sed` and a search leave them.
+  // Keys as `head`, `tail`, `sed` and a search leave them.
   [`a -----BEGIN RSA PRIVATE KEY-----\n${KEY_LINE}\n${KEY_LINE.slice(9)}`, 'a [redacted-pem]'],
   [`b.pem:-----BEGIN PRIVATE KEY-----\nc.pem`, 'b.pem:[redacted-pem]c.pem'],
   [`${KEY_LINE}\nab==\n-----END PRIVATE KEY-----\nport 22`, '[redacted-pem]\nport 22'],

@@ -1,6 +1,6 @@
 /**
- * What the agent reads, on its way to a model: it loses secrets and nothing else, since the model changes files by what
- * it has read. What is kept as well as a record goes through `stored_redaction.ts`, which takes out more.
+ * Takes secrets out of what the agent reads, on its way to a model. Nothing else goes, since the model
+ * changes files by what it has read. What is stored goes through `stored_redaction.ts`, which takes out more.
  */
 import { redactLiteralSecrets } from './literal_secrets';
 
@@ -11,19 +11,25 @@ export const MAX_JSON_CHARS = 65_536;
 
 const SENSITIVE_KEY =
   /api[-_]?key|authorization|cookie|password|passwd|passphrase|private[-_]?key|secret|token/i;
-/** Certificates are for everybody. */
+/** Only private keys are secret. Certificates are for everybody. */
 const PEM_START = /-----BEGIN [^-]*PRIVATE KEY[^-]*-----/g;
 const PEM_END = /-----END [^-]*PRIVATE KEY[^-]*-----/g;
 const KEY_CHARACTER = /[\w\s+/=\\]/;
-/** With the lines above the key that say how it is locked. */
+/** A key that is cut off, with the lines above it that say how it is locked. */
 const KEY_WITHOUT_END =
   /-----BEGIN [^-]*PRIVATE KEY[^-]*-----(?:[\s\\]|(?:Proc-Type|DEK-Info): [\w,-]+|[A-Za-z\d+/=]{16,})*(?:[A-Za-z\d+/=]+\s*(?![\s\S]))?/g;
-/** From within a key, which has lines of one of these lengths; also as a search shows them. The first part is public. */
+/**
+ * Lines from within a key, which have one of these lengths. A search puts numbers before them. The first
+ * alternative matches public blocks, which stay.
+ */
 const KEY_LINES =
   /-----BEGIN (?![^-]*PRIVATE)[^-]+-----[^-]*|^(?:(?:\d+[:-])?(?:[A-Za-z\d+/]{64}|[A-Za-z\d+/]{70})(?:\r?\n|(?![\s\S])))+/gm;
 const END_OF_PUBLIC = /^[A-Za-z\d+/=]*\s*-----END (?![^-]*PRIVATE)/;
 
-/** With a digit, or longer than words are: a server that asks for one says `Bearer realm=`. */
+/**
+ * A token has a digit, or is longer than words are. A server that asks for a token says `Bearer realm=`,
+ * which has neither.
+ */
 const BEARER = /(\bBearer[ \t]+)(?=[\w.~+/=-]{0,64}\d|[\w.~+/=-]{20})[\w.~+/=-]+/gi;
 const BASIC = /(\bauthorization\W{1,8}basic[ \t]+)[a-z\d+/=]{4,}/gi;
 
@@ -34,12 +40,15 @@ const BEGINNINGS = [
 ].flatMap((line) => line.split(' '));
 const KNOWN_KEYS = [
   `(?:${BEGINNINGS.join('|')})[\\w-]{12,}`,
-  // Ordinary names begin so, too.
+  // Ordinary names begin like these, too, so a long key must follow.
   String.raw`(?:sk-(?:[a-z\d]+-){0,3}|npm_|hf_|gsk_|pypi-)[A-Za-z\d]{20,}[\w-]*`,
   String.raw`(?:AKIA|ASIA)[A-Z\d]{16}(?![\w-])`,
   String.raw`eyJ[\w-]{8,}\.eyJ[\w-]{8,}(?:\.[\w-]*)?|SG\.[\w-]{16,}\.[\w-]{16,}`,
 ];
-/** Ends of lines and signs of addresses can be written as letters. */
+/**
+ * A key can follow the escape of a line's end or of a sign in an address, which ends with a letter or a
+ * digit.
+ */
 const KNOWN_KEY = new RegExp(String.raw`(?<=^|[^\w-]|\\[nrt]|%[\dA-F]{2})(?:${KNOWN_KEYS.join('|')})`, 'g');
 
 /** Nested deeper than this, a value is cut. It also ends the walk through one that holds itself. */
@@ -51,10 +60,10 @@ export function redactAgentText(text: string): string {
   return redactLiteralSecrets(redactKeysAndTokens(text), REDACTED);
 }
 
-/** So much of what stands ahead of a page tells whether that begins within a secret. */
+/** This much of the text ahead of a page tells whether the page begins within a secret. */
 export const LENGTH_AHEAD = 4096;
 
-/** A part of a text without the end of a secret whose beginning, or name, stands `ahead` of it. */
+/** Redacts a page, including the end of a secret whose beginning, or name, stands `ahead` of it. */
 export function redactPage(ahead: string, page: string): string {
   const alone = redactAgentText(page);
   const whole = redactAgentText(ahead + page);
@@ -64,7 +73,7 @@ export function redactPage(ahead: string, page: string): string {
   return REDACTED + alone.slice(alone.length - same);
 }
 
-/** Private keys, whole or in part, and what proves who somebody is to a web server or a service. */
+/** Takes out private keys, whole or in part, and what proves to a web server or a service who somebody is. */
 export function redactKeysAndTokens(text: string): string {
   return redactCutKeys(redactPem(text))
     .replace(BEARER, `$1${REDACTED}`)
@@ -87,7 +96,9 @@ function redactPem(text: string): string {
   return redacted + text.slice(kept);
 }
 
-/** Whole keys are gone already: what is left has lost its beginning, its end or both. */
+/**
+ * Takes out parts of keys. Whole ones are gone already: what is left has lost its beginning, its end or both.
+ */
 function redactCutKeys(text: string): string {
   let redacted = '';
   let kept = 0;
@@ -103,7 +114,7 @@ function redactCutKeys(text: string): string {
       const isPublic =
         lines.startsWith('-----') ||
         END_OF_PUBLIC.test(all.slice(at + lines.length, at + lines.length + 128));
-      // Digests are as long, and have small letters only.
+      // Digests can be as long, but have small letters only.
       return isPublic || !/[A-Z]/.test(lines) || !/[a-z]/.test(lines) ? lines : `${REDACTED_PEM}\n`;
     });
 }
@@ -115,7 +126,7 @@ export function safeAgentJson(value: unknown, maxChars = MAX_JSON_CHARS): string
 
 export interface Redaction {
   text(text: string): string;
-  /** Of no use in parts: a member of this name stays as it is, or goes when it holds a secret. */
+  /** A member of this name is of no use in parts: it stays as it is, or goes when it holds a secret. */
   wholeMember?: string;
 }
 
@@ -143,7 +154,7 @@ function redactValue(value: unknown, depth: number, redaction: Redaction): unkno
 
 function redactMember(key: string, value: unknown, depth: number, redaction: Redaction): unknown {
   if (value === undefined) return undefined;
-  // A number counts or limits something.
+  // A number under such a name counts or limits something.
   if (isSensitiveKey(key) && typeof value !== 'number' && typeof value !== 'boolean') return REDACTED;
   if (key !== redaction.wholeMember) return redactValue(value, depth, redaction);
   const json = JSON.stringify(value);

@@ -97,7 +97,7 @@ function parseStored<T>(complaint: string, parse: () => T): T {
 
 const legacyTerminal = (connectionId: string): AgentResourceRef => ({ kind: 'terminal', connectionId });
 
-/** Fails unless each of them can be acted on now. */
+/** Fails unless each requested resource can be used now. */
 export function bindRequestedAgentResources(
   requested: readonly AgentResourceRef[],
   available: readonly AvailableAgentResource[],
@@ -115,7 +115,10 @@ export function bindRequestedAgentResources(
   });
 }
 
-/** What stands in the column that earlier versions read: the id of a saved host that is the only target. */
+/**
+ * The value for the column that earlier versions read: the id of a saved host when that is the only target,
+ * else empty.
+ */
 export function compatibleTerminalId(refs: readonly AgentResourceRef[]): string {
   const [ref] = refs;
   return refs.length === 1 && ref?.kind === 'terminal' ? ref.connectionId : '';
@@ -129,11 +132,14 @@ export function isRetiredConnection(connectionId: unknown): boolean {
   return typeof connectionId === 'string' && connectionId.startsWith('local:');
 }
 
-/** This machine, or a folder of it that was a host. The reference may come from a model. */
+/**
+ * Whether a reference means this machine, or a folder of it that earlier versions kept as a host. It may come
+ * from a model.
+ */
 export const isOfThisMachine = (ref: unknown): boolean =>
   isPlainRecord(ref) && (ref.kind === 'local' || isRetiredConnection(ref.connectionId));
 
-/** Any of its marks is enough. */
+/** Whether a resource is such a folder of this machine. Any of its marks is enough. */
 export function isRetiredResource({
   ref,
   providerId,
@@ -162,14 +168,14 @@ export function formatAgentBoundTargetContext(resources: readonly NamedTarget[])
 interface NamedTarget {
   ref: AgentResourceRef;
   label?: string | undefined;
-  /** See `class/place`. */
+  /** The login that the resource stands for. See `class/place`. */
   machine?: string | undefined;
 }
 
 export function nameTarget({ ref, label, machine }: NamedTarget): string {
   if (ref.kind === 'local') return say('AGENT_THIS_MACHINE', { name: label ?? say('AGENT_HERE') });
   const kind = ref.kind === 'ftp' ? 'FTP ' : '';
-  // Runs of earlier versions have a hash there.
+  // Runs of earlier versions have a hash here, which tells nobody anything.
   const login = machine?.startsWith('[') ? `（${tellLogin(machine)}）` : '';
   return `${kind}${label ?? ref.connectionId}${login}`;
 }

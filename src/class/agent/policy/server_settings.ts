@@ -1,6 +1,7 @@
 /**
- * Settings by which a server runs what nobody was asked about, or shows everybody what was closed. Servers read on over the
- * ends of lines and put values together, so that a line by itself doesn't always tell.
+ * Finds settings that make a server run what nobody was asked about, or show everybody what was closed.
+ * Servers read on over the ends of lines and put values together, so that a line by itself doesn't always
+ * tell.
  */
 import { posix } from 'node:path';
 import { isWithin } from './own_folders';
@@ -18,14 +19,17 @@ const GRAVE_LINE = new RegExp(
     // Variables by which programs load what nobody has told them to.
     String.raw`^[^#;]*\b(ld_(preload|library_path|audit)|bash_env|python(startup|path|home)|perl5(opt|lib)|ruby(opt|lib)|node_path|gem_(path|home)|classpath|_?java_(tool_)?options|php_ini_scan_dir|openssl_conf)["'\]]*\s*[=:]`,
     String.raw`^[^#;]*\bnode_options["']?\s*[=:].*--?(r|require|import|loader)\b`,
-    // Whoever comes is let in.
+    // Settings that let everybody in.
     String.raw`^\s*(skip[-_]grant[-_]tables\b(?!\s*=\s*(0|off))|protected-mode\s+no\b|authorization:\s*["']?disabled)`,
-    // Nobody minds a program for mail.
+    // The program that sends mail, unless it is one of the usual ones.
     String.raw`^[^#;]*\bsendmail_path["'\]]*\s*=\s*(?!["']?/usr/s?bin/\w*(sendmail|smtp)\b[\w\s./@=-]*["']?$)["']?[^\s"']`,
   ].join('|'),
   'i',
 );
-/** Programs are looked for there by their names. Small letters are a setting like any other. */
+/**
+ * The folders in which programs are looked for by name, unless these are the usual ones. In small letters,
+ * `path` is a setting like any other.
+ */
 const PROGRAM_PATH = /^[^#;]*\bPATH["'\]]*\s*[=:]\s*["']?(?!((\/usr(\/local)?)?\/s?bin:?)+["']?\s*$)[^\s"']/;
 /** Web servers and some others don't mind where a line ends. */
 const START = String.raw`(?:^[ \t]*|[;{}]\s*)`;
@@ -35,9 +39,9 @@ const GRAVE_DIRECTIVE = [
   String.raw`(?:error|custom|transfer|global|forensic)log\s+["']?\|`,
   String.raw`rewritemap\s+\S+\s+["']?prg:|sslpassphrasedialog\s+["']?(?:exec:|\|)`,
   String.raw`\w+_by_lua|perl_(?:set|require|modules)\b|(?:set|add)handler\s+["']?cgi-script|extfilterdefine\s`,
-  // Visitors put files there.
+  // Settings that let visitors store files.
   String.raw`dav_methods\s+(?!off)|dav\s+(?:on|filesystem)`,
-  // A way out of the folder that is shown.
+  // Settings that lead out of the folder that is shown.
   String.raw`(?:try_files|rewrite|rewriterule|error_page)\s[^;{}]*/\.\.(?=[/"'\s;])`,
 ].join('|');
 const SHOWING = String.raw`(?:(?:root(?:\s+\*)?|documentroot|alias(?:match)?(?:\s+[^\s;]+)?)\s+|server\.document-root\s*=\s*)`;
@@ -46,28 +50,37 @@ const END = String.raw`(?=\s*(?:;|$))`;
 const IN_SETTINGS = {
   grave: new RegExp(`${START}((?:${GRAVE_DIRECTIVE}).*)`, 'gim'),
   defined: new RegExp(String.raw`${START}(?:set\s+\$|define\s+)(\w+)\s+${VALUE}`, 'gim'),
-  /** What a web server gives to everybody. Behind other words, only what begins with a slash is meant for sure. */
+  /**
+   * Folders that a web server shows to everybody. Behind other words, only a path that begins with a slash is
+   * surely meant.
+   */
   shown: new RegExp(`(?:${START}${SHOWING}${VALUE}|\\s${SHOWING}["']?(/[^\\s"';]*)["']?)${END}`, 'gim'),
-  /** What keeps visitors out. */
+  /** Settings that keep visitors out. */
   closing: new RegExp(
     String.raw`${START}(?:deny\s+(?:from\s+)?all|require\s+(?:all\s+denied|valid-user|user|group|ip|host)|auth_basic\s+(?!off)|internal\s*;)`,
     'gim',
   ),
-  /** What anybody can have written into, by a request. */
+  /** Log files, into which anybody can have something written by a request. */
   log: new RegExp(String.raw`${START}[\w.-]*log(?:_?file|_error)?[\s=]+${VALUE}`, 'gim'),
 };
 
-/** By one in a folder of theirs people make pages of what was text. The server's own settings name the usual ones so. */
+/**
+ * Lines that, in an `.htaccess` file, make a server run what was text. The server's own settings use the same
+ * lines for the usual pages.
+ */
 const NEW_KIND_OF_PAGE =
   /^\s*(sethandler|addhandler|forcetype|action|script|addtype\s+\S*(php|cgi|parsed)|options\s.*(execcgi|includes)|(set|add)outputfilter\s+includes)/i;
 
-/** Of the system, or of many programs and people. What begins with something unknown can be each of them. */
+/**
+ * Folders that are no web site: they belong to the system, or to many programs and people. A path that begins
+ * with a variable can be any of them.
+ */
 const NO_SITE =
   /^(\.{1,2}(\/|$)|\/?\$|\/(etc|root|proc|boot|run)(\/|$)|\/(home(\/[^/]+)?|var|usr|opt|srv|mnt|media|tmp)?\/?$|\/var\/(backups|log|mail|spool|lib\/(mysql|pgsql|postgresql|mongo\w*|redis|docker))(\/|$))/;
 
 const LOG_DEVICE = /^\/dev\/(log|null|std(out|err))$/;
 
-/** Whether a new text of settings does such a thing. What the one before it does already harms nobody more. */
+/** Whether a new text of settings does harm that the text before it didn't do. */
 export function bringsHarm(path: string, after: string, before: string): boolean {
   const [fresh, old] = [new Settings(after), new Settings(before)];
   const isGrave = (line: string) =>
@@ -89,7 +102,7 @@ export function bringsHarm(path: string, after: string, before: string): boolean
   );
 }
 
-/** What settings give to everybody, and those before them don't. */
+/** Folders that the new settings show to everybody, and the ones before them didn't. */
 export const foldersShownBy = (after: string, before = ''): string[] =>
   addedTo(new Settings(before).shown, new Settings(after).shown).filter((folder) => folder.startsWith('/'));
 

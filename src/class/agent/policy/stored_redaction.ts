@@ -1,6 +1,6 @@
 /**
- * What the agent keeps on disk. Beyond what `redaction.ts` finds, this takes out whatever stands behind a name that only
- * contains a key word, literal or not. A text that is JSON stays valid JSON.
+ * Takes secrets out of what the agent keeps on disk. Beyond what `redaction.ts` finds, this takes out every
+ * value with a key word in its name, literal or not. A text that is JSON stays valid JSON.
  */
 import { parseJson } from '../../parse_json';
 import { isSensitiveKey, MAX_JSON_CHARS, REDACTED, redactedJson, redactKeysAndTokens } from './redaction';
@@ -8,12 +8,12 @@ import { isSensitiveKey, MAX_JSON_CHARS, REDACTED, redactedJson, redactKeysAndTo
 /** The name may go on after the key word, as in SECRET_KEY_BASE. A value in quotes ends with them or its line. */
 const ASSIGNED_SECRET =
   /(api[-_]?key|password|passwd|passphrase|secret|token)([-_][\w-]{0,64})?\s*[:=]>?\s*(?:(\\{0,7}["']).*?(?:(?<!\\)\3|$)[^\s,;]*|[^\s,;]+)/gim;
-/** As in JSON of which a part is missing, and in settings of other languages. */
+/** Values with a quoted name, as in JSON of which a part is missing, and in settings of other languages. */
 const QUOTED_MEMBER =
   /((?:api[-_]?key|authorization|cookie|password|passwd|passphrase|private[-_]?key|secret|token)[\w.-]{0,64}(\\{0,7}["'])\s*[:=]>?\s*)(?:(\\{0,7}["']).*?(?:(?<!\\)\3|$)|[[{].*?(?:[\]}]|$)|[^\s,;}\]]+)/gim;
-/** As in `postgres://user:secret@host`. */
+/** A password in an address, as in `postgres://user:secret@host`. */
 const ADDRESS_PASSWORD = /(:\/\/[^\s:@/?#"'\\]{0,256}:)[^\s@/?#"'\\]{1,256}@/g;
-/** Of whatever scheme, such as Basic. */
+/** What follows `authorization:` and the name of any scheme, such as Basic. */
 const AUTHORIZATION = /(\bauthorization\s*[:=]\s*[\w-]{1,32}[ \t]+)[\w.~+/=-]+/gi;
 
 /** A text as it may be kept. */

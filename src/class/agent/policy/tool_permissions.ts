@@ -19,10 +19,12 @@ import {
 import { isOfThisMachine } from './resource_refs';
 import { isSensitiveFilePath } from './sensitive_paths';
 
-/** One approval serves all of them: they read the same file, whole or in parts. */
+/** Tools that read the same file, whole or in parts. One approval serves all of them. */
 const FILE_CONTENT_READ_TOOLS = ['file_read', 'file_search', 'file_tail', 'ftp_read', 'ftp_search'];
 
-/** Of a setting or a stored run; whatever is no mode asks before it acts. */
+/**
+ * Reads the mode from a setting or a stored run. A value that is no mode counts as the one that asks first.
+ */
 export function normalizeAgentPermissionMode(value: unknown): AgentPermissionMode {
   return isPermissionMode(value) ? value : 'confirm';
 }
@@ -32,7 +34,10 @@ export const isFileContentReadTool = (toolName: string): boolean =>
 
 export const filePermissionToolNames = (): string[] => [...FILE_CONTENT_READ_TOOLS];
 
-/** The part of a call's arguments that may not change afterwards. Where a reader begins and ends may. */
+/**
+ * The part of a call's arguments that may not change after an approval. Which part of a file is read may
+ * change.
+ */
 export function permissionBoundArguments(toolName: string, args: unknown): unknown {
   if (!isFileContentReadTool(toolName) || isOfThisMachine(memberOf(args, 'targetRef'))) return args;
   const path = memberOf(args, 'path');
@@ -44,7 +49,10 @@ export function hashAgentPermissionArguments(toolName: string, args: unknown): s
   return hashAgentArguments(withoutShownTexts(permissionBoundArguments(toolName, args)));
 }
 
-/** Where they are kept differs each time; what stands in them is bound by the digests beside them. */
+/**
+ * Leaves out where the shown texts are kept, which differs each time. What stands in them is bound by the
+ * digests beside them.
+ */
 function withoutShownTexts(args: unknown): unknown {
   const found = memberOf(args, 'found');
   if (!isPlainRecord(args) || !isPlainRecord(found)) return args;
@@ -68,10 +76,10 @@ export function agentToolRequiresExactArguments(toolName: string, risk: AgentToo
   return risk === 'write' || isFileContentReadTool(toolName);
 }
 
-/** In place of a digest: the yes is to all changes as root on the server of the call. */
+/** Stored in place of a digest when the approval covers all changes as root on the server of the call. */
 export const ROOT_CHANGES = 'root';
 
-/** One by one they would only teach people to say yes. */
+/** These changes can be approved together: one by one, they would only teach people to say yes. */
 export const isRootChange = (risk: AgentToolRisk, args: unknown): boolean =>
   risk === 'write' && memberOf(args, 'asRoot') === true;
 

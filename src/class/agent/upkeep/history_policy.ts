@@ -7,7 +7,7 @@ import {
 import { isPlainRecord } from '../../../rules/records';
 import { SETTING_RULES } from '../../../rules/settings';
 
-/** Null for one that is incomplete or out of bounds: what it doesn't say, nobody may guess before deleting. */
+/** Null for a policy that is incomplete or out of bounds: nobody may guess before deleting. */
 export function parseAgentHistoryPolicy(value: unknown): AgentHistoryPolicy | null {
   if (!isPlainRecord(value)) return null;
   const fields = Object.keys(DEFAULT_AGENT_HISTORY).map((name) => [name, value[name]] as const);

@@ -29,7 +29,7 @@ afterEach(() => handles.close());
 
 const daysAgo = (days: number) => new Date(Date.now() - days * DAY_MS);
 
-/** A run of that age, with as many events and an artifact that has expired. */
+/** Adds a run of this age, with this many events and an artifact that has expired. */
 function addRun(
   id: string,
   status: AgentRunStatus,

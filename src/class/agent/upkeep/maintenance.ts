@@ -16,13 +16,13 @@ import { parseAgentHistoryPolicy, readAgentHistoryPolicy } from './history_polic
 import { deleteConversationRow, deleteRunsCascade } from './run_deletion';
 
 export interface AgentMaintenanceOptions {
-  /** In place of the one that the person has set. */
+  /** A policy to use in place of the one that the person has set. */
   historyPolicy?: unknown;
-  /** The most that goes of each kind in one pass. */
+  /** Most records of each kind that one pass deletes. */
   batchLimit?: number;
-  /** How long a memory can be had back that was deleted or has expired. */
+  /** How long a memory that was deleted or has expired can still be restored. */
   memoryGraceDays?: number;
-  /** Runs that are being carried out: nothing of them goes. */
+  /** Runs that are being carried out. Nothing of them is deleted. */
   activeRunIds?: Iterable<string>;
 }
 
@@ -52,7 +52,7 @@ export const batchLimitOf = ({ batchLimit }: AgentMaintenanceOptions): number =>
 export class AgentMaintenance {
   private readonly memories = new DatabaseAgentMemoryStore();
 
-  /** One pass. What it has deleted before a failure is gone. */
+  /** Makes one pass. What it has deleted before a failure is gone. */
   async run(options: AgentMaintenanceOptions = {}): Promise<AgentMaintenanceReport> {
     AgentPersistence.assertReady();
     const policy =
@@ -71,7 +71,7 @@ export class AgentMaintenance {
     const isIdle = ({ runId }: { runId: string }) => !active.has(runId);
     const now = new Date().toISOString();
     const artifacts = (await workWithTexts('findOldArtifacts', now, limit)).filter(isIdle);
-    // Each can be megabytes long.
+    // One at a time, because an artifact can be megabytes long.
     report.purgedArtifacts = await deleteRows(AgentArtifact, idsOf(artifacts), 1);
     report.purgedArtifactBytes = artifacts.reduce((bytes, { sizeBytes }) => bytes + sizeBytes, 0);
     const events = await workWithTexts('findOldEvents', daysAgo(policy.eventRetentionDays), limit);
@@ -80,7 +80,10 @@ export class AgentMaintenance {
     return report;
   }
 
-  /** One in which something is going on stays, and none goes in its place. */
+  /**
+   * Deletes the oldest conversations. One in which something is going on stays, and no other is deleted in
+   * its place.
+   */
   private async evictConversations(
     kept: number,
     limit: number,
@@ -89,7 +92,8 @@ export class AgentMaintenance {
   ): Promise<void> {
     const excess = Math.min(countUnmarked() - kept, limit);
     for (const { id, lastMessageAt } of excess > 0 ? findOldestConversations(excess) : []) {
-      // The person may have deleted, marked or used some since. From here to the deletion nothing can come between.
+      // The person may have deleted, marked or used some conversations since. From here to the deletion
+      // nothing can come between.
       if (countUnmarked() <= kept) return;
       const runIds = findIdleRuns(id, active);
       const conversation = findRow(agentDatabase(), AgentConversation, id);
@@ -103,7 +107,10 @@ export class AgentMaintenance {
   }
 }
 
-/** Whoever finds out what a change has broken wants the old file back, and only the conversation has the way. */
+/**
+ * For so long a conversation with changed files stays. Somebody who finds out what a change has broken wants
+ * the old file back, which can only be had from the conversation.
+ */
 const DAYS_TO_TAKE_BACK = 30;
 
 const hasChangesSince = (runIds: string[], time: string): boolean =>
@@ -117,7 +124,7 @@ function daysAgo(days: number): string {
   return localTime(date);
 }
 
-/** Whoever pins a conversation or puts it away wants to have it still. */
+/** Pinned and archived conversations don't count and are never deleted: the person wants to keep them. */
 const isUnmarked = and(eq(AgentConversation.pinned, 0), eq(AgentConversation.archived, 0));
 
 function countUnmarked(): number {
@@ -125,7 +132,7 @@ function countUnmarked(): number {
   return counted.where(isUnmarked).get()?.rows ?? 0;
 }
 
-/** Those in which nothing has happened for the longest time. */
+/** The conversations in which nothing has happened for the longest time. */
 function findOldestConversations(most: number): { id: string; lastMessageAt: string }[] {
   const { id, lastMessageAt, createdTime } = AgentConversation;
   return agentDatabase()
@@ -150,7 +157,7 @@ function findIdleRuns(conversationId: string, active: ReadonlySet<string>): stri
   return isIdle ? idsOf(runs) : undefined;
 }
 
-/** Gives how many went. */
+/** Gives the number of deleted rows. */
 async function deleteRows(entity: Entity, ids: string[], atOnce: number): Promise<number> {
   const left = [...ids];
   let deleted = 0;

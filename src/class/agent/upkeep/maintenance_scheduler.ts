@@ -7,7 +7,7 @@ import {
 } from './maintenance';
 import { deleteLeftRows } from './run_deletion';
 
-/** The most that one request goes through; whatever is left waits. */
+/** Most passes for one request. Whatever is left after them waits. */
 const MAX_BATCHES_PER_REQUEST = 20;
 const REST_MS = 60_000;
 
@@ -21,8 +21,9 @@ export class AgentMaintenanceScheduler {
   constructor(private readonly maintenance: AgentMaintenance) {}
 
   /**
-   * Gives what all passes have deleted that began before or with this request, or why one has failed. Who asks
-   * meanwhile gets the same answer; what they protect adds up, and of all else the latest counts.
+   * Gives what all passes have deleted that began before or with this request, or why one has failed.
+   * Requests that come meanwhile get the same answer. The active runs of all requests are protected; of the
+   * other options, the latest count.
    */
   request(options: AgentMaintenanceOptions = {}): Promise<AgentMaintenanceReport> {
     this.pending = merge(this.pending, options);

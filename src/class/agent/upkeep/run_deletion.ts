@@ -22,14 +22,14 @@ const noRows = (): DeletedRunRows => ({
   fileChanges: 0,
 });
 
-/** One parameter, however many there are. */
+/** All ids go as one parameter, so there may be any number of them. */
 const isOneOf = (column: AnyColumn, ids: string[]): SQL =>
   sql`${column} IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
 
-/** The person stops them before anything deletes them. */
+/** Unfinished runs, which the person has to stop before anything can delete them. */
 const isUnfinished = inArray(AgentRun.status, ['created', 'running', 'waiting_approval']);
 
-/** In the order in which they came. */
+/** The ids of all runs of a conversation, in the order in which these were created. */
 export function listAllConversationRunIds(conversationId: string): string[] {
   return runIdsOf(eq(AgentRun.conversationId, conversationId));
 }
@@ -50,8 +50,9 @@ function runIdsOf(condition: SQL | undefined): string[] {
 }
 
 /**
- * Deletes ended runs; whatever continues one of them goes on from its nearest ancestor that stays. The runs go at
- * once, together with what `alsoDelete` takes away, and what hangs on them after that, little by little.
+ * Deletes ended runs. A run that continues one of them then goes on from its nearest ancestor that stays. The
+ * runs go at once, together with what `alsoDelete` deletes. The records that belong to them go after that,
+ * little by little.
  */
 export async function deleteRunsCascade(runIds: string[], alsoDelete?: () => void): Promise<DeletedRunRows> {
   const ids = [...new Set(runIds)].filter(Boolean);
@@ -73,7 +74,9 @@ export function deleteConversationRow(conversationId: string): void {
   );
 }
 
-/** Deletes what still hangs on runs that are gone, where the program has ended in the middle of it. */
+/**
+ * Deletes records of runs that are gone, which are left when the program ended in the middle of a deletion.
+ */
 export async function deleteLeftRows(): Promise<DeletedRunRows> {
   const deleted = noRows();
   const runIds = await workWithTexts('findDeletedRuns');
@@ -99,7 +102,7 @@ async function deleteDependents(runIds: string[], deleted: DeletedRunRows): Prom
   await eraseDeleted();
 }
 
-/** A conversation is read back from run to run, and a missing one would end it. */
+/** A conversation is read back from run to run, and a missing run would end it. */
 function relinkParentRuns(tx: Transaction, ids: string[]): void {
   const deleted = new Set(ids);
   const children = tx
@@ -115,7 +118,7 @@ function relinkParentRuns(tx: Transaction, ids: string[]): void {
       passed.add(ancestor);
       ancestor = parents.get(ancestor) ?? findParent(tx, ancestor);
     }
-    // Deleted runs that continue each other lead nowhere.
+    // Deleted runs that continue each other have no ancestor that stays.
     const parentRunId = deleted.has(ancestor) ? '' : ancestor;
     tx.update(AgentRun).set({ parentRunId }).where(eq(AgentRun.id, id)).run();
   }

@@ -3,8 +3,9 @@ import { AgentFileChangeStore } from '../records/file_changes';
 import { machineOf } from '../resources/saved_connections';
 
 /**
- * The copies of old texts that the changes of these runs have left on servers may hold secrets, and nothing puts them back
- * once the records are gone. Each is deleted at the next login of the same user there, whoever needs that login.
+ * These runs may have left copies of old texts on servers. The copies may hold secrets, and nothing puts them
+ * back once the records are gone. Each is deleted at the next login of the same user there, whatever that
+ * login is for.
  */
 export function leaveServerCopies(runIds: readonly string[]): void {
   for (const { terminalId, place, backupPath } of new AgentFileChangeStore().listRestorable(runIds)) {

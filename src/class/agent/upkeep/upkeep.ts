@@ -7,17 +7,17 @@ import { AgentMaintenance } from './maintenance';
 import { AgentMaintenanceScheduler } from './maintenance_scheduler';
 
 /**
- * The page saves a changed policy field by field, and another device's comes so, too: half of a new policy must
- * delete nothing.
+ * How long a changed policy has to rest before it is applied. It is saved field by field, by the page and
+ * when it comes from another device, and half of a new policy must delete nothing.
  */
 const QUIET_MS = 1000;
-/** A computer may sleep through any hour. */
+/** Tried every hour, because a computer may sleep through any of them. */
 const EVERY_HOUR = '0 * * * *';
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 export const agentMaintenance = lazy(() => new AgentMaintenanceScheduler(new AgentMaintenance()));
 
-/** What the agent's records need from the program's start on. Nobody waits for it. */
+/** Begins the regular clean-up of the agent's records when the program starts. Nobody waits for it. */
 export function startAgentUpkeep(): void {
   let soon: NodeJS.Timeout | undefined;
   onSettingChange((key) => {
@@ -40,7 +40,7 @@ async function maintain(): Promise<void> {
   if (Object.values(report).some((count) => count > 0)) console.log('agent maintenance:', report);
 }
 
-/** Who has never used the agent gets no database. */
+/** A person who has never used the agent gets no database. */
 async function attempt(work: () => Promise<unknown>): Promise<void> {
   try {
     if (hasAgentDatabase()) await work();

@@ -4,7 +4,7 @@ import type { AgentPlatformCapability } from '../../../rules/agent_capabilities'
 
 export interface AgentWebSearchRequest {
   query: string;
-  /** In lower case; none means all. */
+  /** Domains in lower case. An empty list allows all. */
   allowedDomains: string[];
   recencyDays?: number;
   maxResults: number;
@@ -15,12 +15,12 @@ export interface AgentWebSearchResult {
   url: string;
   /** May be empty. */
   snippet: string;
-  /** The host. */
+  /** Name of the page's host. */
   source: string;
 }
 
 export interface AgentWebPage {
-  /** After all redirects. */
+  /** The address after all redirects. */
   url: string;
   title: string;
   contentType: string;

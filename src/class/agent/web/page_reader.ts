@@ -9,14 +9,14 @@ export interface PageWork {
 }
 
 export interface PageContent {
-  /** Empty when it has none. */
+  /** Empty when the page has no title. */
   title: string;
   text: string;
 }
 
 export interface SearchHit {
   title: string;
-  /** As it stands in the page. */
+  /** The address as it stands in the page. */
   link: string;
   snippet: string;
 }
@@ -27,7 +27,7 @@ export const readPageContent = (page: PublicPage, signal: AbortSignal) =>
 export const readSearchHits = (page: PublicPage, signal: AbortSignal) =>
   read<SearchHit[]>({ page, isSearch: true }, signal);
 
-/** In a thread, since a page of one megabyte takes a second. A stop ends it too. */
+/** Reads the page in a thread, since a page of one megabyte takes a second. A stop ends the thread, too. */
 async function read<Result>(work: PageWork, signal: AbortSignal): Promise<Result> {
   const thread = startThread('page_thread', work);
   try {

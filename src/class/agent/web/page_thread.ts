@@ -8,7 +8,7 @@ const MAX_TITLE_LENGTH = 500;
 const MAX_HIT_TITLE_LENGTH = 300;
 const MAX_SNIPPET_LENGTH = 800;
 
-/** Nothing in them is for readers. */
+/** Elements that hold nothing for readers. */
 const UNREADABLE = ['script', 'style', 'noscript', 'iframe', 'form', 'svg', 'canvas', 'template'];
 const LINES = [
   'br',
@@ -48,7 +48,7 @@ function readContent(): PageContent {
   return { title, text: cleanText(root ? textIn(root) : '', MAX_TEXT_LENGTH) };
 }
 
-/** The last word of a line or cell doesn't run into the first one of the next. */
+/** The text of an element. Lines and cells are kept apart, so that their words don't run into each other. */
 function textIn(node: ReturnType<CheerioAPI>[number]): string {
   if (node.type === 'text') return node.data;
   if (!('children' in node)) return '';

@@ -1,4 +1,7 @@
-/** What of the web is public. Everything else is somebody's own, and no page may lead the agent there. */
+/**
+ * Decides which addresses of the web are public. Everything else is somebody's own, and no page may lead the
+ * agent there.
+ */
 
 import { BlockList, isIP } from 'node:net';
 import { networkInterfaces } from 'node:os';
@@ -23,7 +26,7 @@ for (const [network, prefix] of [
   CLOSED.addSubnet(network, prefix, 'ipv4');
 }
 for (const [network, prefix] of [
-  // Translates to IPv4 addresses of its own site.
+  // This network translates to IPv4 addresses of its own site.
   ['64:ff9b:1::', 48],
   ['fc00::', 7],
   ['fe80::', 10],
@@ -42,17 +45,23 @@ const CARRIERS = [
   { prefix: '2002:', place: 1 },
 ];
 
-/** With IPv6 every printer has a public address. So much of it is the same for all that stand behind one router. */
+/**
+ * With IPv6 every printer has a public address. This many of its bits are the same for all machines behind
+ * one router.
+ */
 const SHARED_BITS = 64;
 
-/** This machine's own addresses, which may be public, and those beside it. They change with the network. */
+/**
+ * This machine's own addresses, which may be public, and those beside it. They are read anew each time, since
+ * they change with the network.
+ */
 function addressesAround(): BlockList {
   const list = new BlockList();
   for (const { address, family, internal } of Object.values(networkInterfaces()).flatMap(
     (all) => all ?? [],
   )) {
     const version = family === 'IPv6' ? 'ipv6' : 'ipv4';
-    // All of IPv4 stands beside ::1.
+    // The internal address `::1` is added alone, because all of IPv4 stands beside it.
     if (version === 'ipv6' && !internal) list.addSubnet(address, SHARED_BITS, version);
     else list.addAddress(address, version);
   }
@@ -74,13 +83,16 @@ export function isPublicWebAddress(address: string): boolean {
   return isPublicWebAddress(bytes.join('.'));
 }
 
-/** All eight, of an address that is written as short as it can be. */
+/** All eight groups of an address that is written as short as it can be. */
 function groupsOf(address: string): string[] {
   const [start = [], end = []] = address.split('::').map((part) => part.split(':').filter(Boolean));
   return [...start, ...Array<string>(8 - start.length - end.length).fill('0'), ...end];
 }
 
-/** The address as it is asked for. A host's name is judged only when it is connected to. */
+/**
+ * The address in the form in which it is requested. The name of a host is judged only when it is connected
+ * to.
+ */
 export function normalizePublicWebUrl(value: unknown): string {
   const isAddress =
     typeof value === 'string' &&

@@ -14,10 +14,10 @@ const MAX_PAGE_BYTES = 1024 * 1024;
 const CONTENT_TYPES = ['text/html', 'application/xhtml+xml', 'text/plain', 'application/json'];
 
 export interface PublicPage {
-  /** After all redirects. */
+  /** The address after all redirects. */
   url: string;
   contentType: string;
-  /** As the server names it; empty when it doesn't. */
+  /** The encoding that the server names; empty when it names none. */
   charset: string;
   body: Uint8Array;
 }
@@ -34,7 +34,7 @@ function guardedLookup(resolve: ResolveAll): LookupFunction {
     const fail = (message: string, code: string) => callback(new CodedError(message, code), '', 0);
     resolve(host, { all: true, order: 'verbatim' }, (error, addresses) => {
       if (error) return callback(error, '', 0);
-      // One that isn't public makes the whole name suspicious.
+      // One address that isn't public makes the whole name suspicious.
       if (addresses.length === 0 || !addresses.every(({ address }) => isPublicWebAddress(address))) {
         return fail(say('AGENT_PAGE_NOT_PUBLIC'), 'EACCES');
       }
@@ -52,7 +52,7 @@ function guardedLookup(resolve: ResolveAll): LookupFunction {
 export class PublicPages {
   private readonly dispatcher: Agent;
 
-  /** `connector` makes what connects, by the lookup that it is given. */
+  /** `connector` makes the function that connects, with the lookup that it is given. */
   constructor(
     resolve: ResolveAll = systemLookup,
     connector: (options: { lookup: LookupFunction }) => buildConnector.connector = undici().buildConnector,
@@ -67,7 +67,8 @@ export class PublicPages {
     let url = normalizePublicWebUrl(address);
     for (let redirects = 0; ; redirects += 1) {
       const limit = new AbortController();
-      // Its timer holds it: what `AbortSignal.timeout` gives is lost as garbage once only `any` knows of it.
+      // The timer keeps the controller alive. A signal of `AbortSignal.timeout` is lost as garbage once only
+      // `any` refers to it.
       const timer = setTimeout(
         () => limit.abort(new Refusal(say('AGENT_PAGE_TIMED_OUT'))),
         this.limitMs,
@@ -96,7 +97,7 @@ export class PublicPages {
     };
     const { fetch } = undici();
     return fetch(url, { dispatcher: this.dispatcher, redirect: 'manual', signal, headers }).catch((error) => {
-      // The error itself says only that there was one.
+      // The error itself says only that there was one. Its cause says what happened.
       throw error instanceof TypeError && error.cause instanceof Error ? error.cause : error;
     });
   }

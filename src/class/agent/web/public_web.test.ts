@@ -23,7 +23,7 @@ const NAMES: Record<string, string[][]> = {
 
 let web: AiService;
 let provider: PublicWebKnowledgeProvider;
-/** Gives up soon. */
+/** Gives up on a page soon. */
 let hasty: PublicPages;
 /** The addresses that were connected to. */
 let reached: string[];
@@ -42,7 +42,7 @@ beforeEach(async () => {
       addresses.map((address) => ({ address, family: address.includes(':') ? 6 : 4 })),
     );
   };
-  /** Goes on to the server here once the real way has chosen where to go. */
+  /** Connects to this test's own server, once the real lookup has chosen an address. */
   const connector = ({ lookup }: { lookup: LookupFunction }): buildConnector.connector => {
     const connect = buildConnector({
       lookup: (host, options, done) =>

@@ -63,7 +63,10 @@ export const createCurrentAgentKnowledgeRouter = () =>
 
 const isBelow = (host: string, domain: string) => host === domain || host.endsWith(`.${domain}`);
 
-/** The service counts clicks by addresses of its own, which carry the real one. Empty for what leads nowhere. */
+/**
+ * The real address behind a link. The service counts clicks by addresses of its own, which carry the real
+ * one. Empty for a link that leads nowhere.
+ */
 function targetOf(link: string): string {
   if (!URL.canParse(link)) return '';
   const { hostname, pathname, searchParams } = new URL(link);

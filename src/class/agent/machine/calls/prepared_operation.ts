@@ -27,6 +27,6 @@ export interface PreparedNativeOperation {
    * other failure is a result.
    */
   execute(signal: AbortSignal): Promise<AgentToolResult>;
-  /** What goes on after that, if anything does. */
+  /** The command that goes on after the call, if there is one. */
   left?(): LeftOperation | undefined;
 }

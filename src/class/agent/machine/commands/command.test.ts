@@ -120,7 +120,7 @@ test('a command that prints more than there is room for runs to its end, and bot
   const gap = lines.findIndex((line) => line.includes('...'));
   const told = Number(/\d+/.exec(lines[gap] ?? ''));
   expect([lines[0], ...lines.slice(-3)]).toEqual(['1', '1000000', '好', '']);
-  // A line that is cut counts on both sides.
+  // A line that is cut in two is counted in both parts.
   expect(lines.length + told).toBeGreaterThanOrEqual(1_000_002);
   expect(lines.length + told).toBeLessThan(1_000_007);
 
@@ -193,7 +193,7 @@ test('two commands run at once; one of which something is left keeps its place a
   expect(run).toHaveBeenCalledTimes(2);
   ends[0]?.();
   await Promise.resolve();
-  // It was refused and not used up, by the lack of a place as by a stop.
+  // The call was refused, first for lack of a place and then by a stop, but not used up.
   expect(await third.execute(AbortSignal.abort())).toEqual(failed('LOCAL_AGENT_CANCELLED', 'cancelled'));
   vi.mocked(run).mockRejectedValueOnce(new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE'));
   expect(await third.execute(signal)).toEqual(failed('LOCAL_AGENT_CAPABILITY_UNAVAILABLE'));

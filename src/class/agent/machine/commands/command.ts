@@ -25,7 +25,7 @@ export const MAX_COMMAND_LENGTH = 8192;
 export const MAX_REASON_LENGTH = 500;
 const TIMEOUT_MS = { least: 1000, usual: 30_000, most: 120_000 };
 const OUTPUT_CHARS = { least: 1024, usual: 65_536, most: 262_144 };
-/** They can be anything, and each may use all of the machine. */
+/** A command can be anything, and each may use all of the machine. */
 const MAX_ACTIVE_COMMANDS = 2;
 
 const sharedPlaces = new ProcessPlaces(MAX_ACTIVE_COMMANDS);
@@ -35,7 +35,7 @@ interface NativeCommandHost {
   places: ProcessPlaces;
 }
 
-/** Of one command for the session's shell. */
+/** Prepares a command for the session's shell. */
 export function prepareNativeCommand(
   context: LocalNativeCallContext,
   request: unknown,
@@ -61,7 +61,7 @@ export function prepareNativeCommand(
   });
 }
 
-/** With its folder, and all defaults. */
+/** A command with its folder and all defaults. */
 interface ShellCommand {
   command: string;
   cwd: string;
@@ -70,19 +70,22 @@ interface ShellCommand {
   maxOutputChars: number;
 }
 
-/** What runs commands, here or in a distribution. */
+/** Runs commands, on this machine or in a distribution. */
 interface CommandShell {
   places: ProcessPlaces;
   prepareDirectory: PrepareDirectory;
-  /** Starts nothing yet. The run itself settles as a `NativeRunner` does. */
+  /**
+   * Gives the function that runs the command, and starts nothing yet. The run settles as a `NativeRunner`
+   * does.
+   */
   prepareRun(command: ShellCommand): (caller: CommandCaller) => Promise<NativeProcessResult | CommandAtWork>;
-  /** Of a command that has told nothing. */
+  /** The result data of a command that failed without any output. */
   describeFailure(code: LocalAgentContextCode): Record<string, unknown>;
 }
 
 export type CommandCaller = Pick<NativeRunOptions, 'signal' | 'assertCurrent'>;
 
-/** Starts nothing, so that it can be repeated and dropped. */
+/** Preparing a command starts nothing, so it can be repeated or abandoned. */
 export async function prepareCommand(
   context: LocalNativeCallContext,
   request: unknown,
@@ -103,7 +106,10 @@ export async function prepareCommand(
   };
 }
 
-/** What the shell is started with, and what it reads beside its input: on Windows nobody else sees the arguments. */
+/**
+ * The arguments that start the shell. Except on Windows, other people can see these, so the shell reads the
+ * command itself as `script`.
+ */
 export function nativeCommandArguments(
   shellFamily: LocalExecutionSnapshot['shellFamily'],
   command: string,
@@ -187,7 +193,7 @@ function executeOnce(
         void error.gone.then(release);
         throw error;
       }
-      // With a code of ours it fails only when nothing of it is at work.
+      // A run fails with a code of ours only when nothing of it is at work any more.
       if (isEntered && !(error instanceof LocalAgentContextError))
         throw contextError('LOCAL_AGENT_RESULT_UNKNOWN');
       release();

@@ -2,15 +2,18 @@ import { StringDecoder } from 'node:string_decoder';
 import { KeptText } from '../../../../common/kept_text';
 import type { RunOutput, ToldOutput } from './native_run';
 
-/** What a command has printed since that was asked last: of a long output the two ends, as on servers. */
+/**
+ * What a command has printed since it was last asked for. Of a long output only the beginning and the end are
+ * kept, as for commands on servers.
+ */
 export class CommandOutput implements RunOutput {
   readonly isOpen = true;
-  /** Enough for an end of an output, whatever its characters take. */
+  /** Enough bytes for either end of an output, however many its characters take. */
   readonly keptBytes: number;
   private readonly stdout: OneOutput;
   private readonly stderr: OneOutput;
 
-  /** The characters are those of each of the two outputs. */
+  /** `maxChars` holds for each of the two outputs. */
   constructor(maxChars: number) {
     this.keptBytes = 2 * maxChars;
     this.stdout = new OneOutput(maxChars);
@@ -46,7 +49,7 @@ class OneOutput {
     this.kept.add(this.decoder.write(bytes));
   }
 
-  /** Of a character that has only begun nothing more comes. */
+  /** Adds a mark for a character that the output has only begun. */
   finish(): void {
     this.kept.add(this.decoder.end());
   }

@@ -8,7 +8,7 @@ import { requireLasting } from './lasting_command';
 
 const WAIT_MS = { least: 1000, usual: 120_000, most: 600_000 };
 
-/** For more of a command that has gone on after its time limit. */
+/** Prepares a wait for a command that went on after its time limit. */
 export async function prepareCommandWait(
   context: LocalNativeCallContext,
   request: unknown,

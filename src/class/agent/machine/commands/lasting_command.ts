@@ -14,20 +14,23 @@ export type CommandRun = (
   caller: Required<Pick<NativeRunOptions, 'signal' | 'output'>>,
 ) => Promise<NativeProcessResult>;
 
-/** What is told of a command while it goes on. */
+/** What is reported of a command that still runs. */
 export interface CommandAtWork extends Pick<ToldOutput, 'stdout' | 'stderr' | 'truncated'> {
   status: 'running';
   left: LastingCommand;
 }
 
-/** So long its task can ask for the last words of a command that is over. */
+/** For this long after a command has ended, its task can ask for the rest of the output. */
 const LAST_WORDS_MS = 60 * 60_000;
 
-/** Those that nobody waits for. No two have the same number. */
+/** Commands that nobody is waiting for. No two ever have the same number. */
 const commands = new Map<number, LastingCommand>();
 let lastNumber = 0;
 
-/** A command that goes on when its time limit has ended the wait for it, until it is over or its task is. */
+/**
+ * A command that goes on after its time limit, which only ends the wait for it. It runs until it is over or
+ * its task is.
+ */
 export class LastingCommand implements LeftOperation {
   readonly number = ++lastNumber;
   private readonly stopping = new AbortController();
@@ -41,7 +44,7 @@ export class LastingCommand implements LeftOperation {
   ) {
     this.output = new CommandOutput(maxOutputChars);
     this.result = run({ signal: this.stopping.signal, output: this.output });
-    // Whoever waits for it hears of a failure.
+    // A failure reaches those who call `waitFor`.
     this.result.catch(() => {});
   }
 
@@ -53,7 +56,7 @@ export class LastingCommand implements LeftOperation {
     );
   }
 
-  /** The signal stops it as long as somebody waits. */
+  /** During the wait, `signal` stops the command. */
   async waitFor(limitMs: number, signal: AbortSignal): Promise<NativeProcessResult | CommandAtWork> {
     signal.addEventListener('abort', this.cancel);
     if (signal.aborted) this.cancel();
@@ -74,12 +77,12 @@ export class LastingCommand implements LeftOperation {
     }
   }
 
-  /** Calls back once nothing of it is left. When nobody can say that, it never does. */
+  /** Calls back once nothing of the command is left. When nobody can confirm that, it never calls back. */
   whenGone(callback: () => void): void {
     const forget = () => this.forget(callback);
     this.result.then(forget, (error) => {
       if (error instanceof UnfinishedNativeRun) void error.gone.then(forget);
-      // It was never started.
+      // The command was never started.
       else if (error instanceof LocalAgentContextError) forget();
     });
   }
@@ -90,7 +93,7 @@ export class LastingCommand implements LeftOperation {
   }
 }
 
-/** Only its own task may wait for it. */
+/** Finds a command by its number. Only its own task may wait for it. */
 export function requireLasting(runId: string, number: number): LastingCommand {
   const command = commands.get(number);
   if (command?.runId !== runId) throw new Refusal(say('AGENT_NO_SUCH_COMMAND', { number }));

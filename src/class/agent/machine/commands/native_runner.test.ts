@@ -113,7 +113,7 @@ test('a command that goes on starting others instead of ending gets no time to f
   expect({ status, isEarly: stdout.length < 600 }).toEqual({ status: 'cancelled', isEarly: true });
 });
 
-/** The last job is no shell any more that is about to begin it. */
+/** Waits until the last job has become `sleep`. Before that, it is a shell that is about to start it. */
 const IS_SLEEPING = 'until grep -q sleep /proc/$!/comm; do sleep 0.01; done';
 
 test('what a command would have left running is named', async () => {
@@ -140,7 +140,8 @@ test('hundreds of processes that go on starting others are ended together', asyn
 });
 
 test('what lives on only by starting the next one is caught', async () => {
-  // Each waits a little, or they would use up the machine's process numbers, which others' then get.
+  // Each process waits a little. Else they would use up the machine's process numbers, and other tests'
+  // processes would get the same ones.
   const end = `$end = time + ${(20 + Math.random()).toFixed(9)}`;
   const relay = `perl -e '$SIG{TERM} = "IGNORE"; ${end}; while (time < $end) { select undef, undef, undef, 0.005; exit if fork }'`;
   const script = `for i in $(seq 5); do setsid ${relay} & done; sleep 0.1; exit 3`;
@@ -226,7 +227,7 @@ test.each([
   const failure = run(script, { onOutput, signal: caller.signal }).catch((error: unknown) => error);
   await until(() => expect(knownIds()).toEqual(expect.arrayContaining(idsIn(ids))));
   writeFileSync(go, '');
-  // It has gone, or no longer hears of the stop.
+  // The helper has gone, or is suspended and no longer hears of the stop.
   const [helper = 0] = knownIds();
   await until(() => expect(readProcessStat(helper)?.state ?? 'gone').toMatch(/[TZ]|gone/));
   caller.abort();
@@ -239,7 +240,7 @@ test.each([
   known.mockRestore();
 });
 
-/** Whoever runs it, and what it has said so far. */
+/** Starts a process that runs the script as a command, and keeps what it has said so far. */
 function startOwner(script: string, { timeoutMs = 60_000, ...user }: { timeoutMs?: number; uid?: number }) {
   const program = join(import.meta.env.VITE_THREADS, 'command_owner.cjs');
   const owner = spawn(process.execPath, [program, script, String(timeoutMs)], {

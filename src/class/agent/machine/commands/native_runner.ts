@@ -23,10 +23,10 @@ import { ProgramOutput } from './program_output';
 const MAX_TIMEOUT_MS = 120_000;
 const MAX_OUTPUT_CHARS = 1_048_576;
 const MAX_OUTPUT_BYTES = 4_194_304;
-/** Of what a command leaves running. More tells nobody more. */
+/** Most processes to name when a command has left some running. */
 const MOST_LEFT = 10;
 const MAX_LINE_CHARS = 200;
-/** For one look at the folder, which can be on a dead network drive. */
+/** Time limit for one look at the folder, which can be on a dead network drive. */
 const LOOK_MS = 5000;
 
 interface RunnerHost {
@@ -70,7 +70,7 @@ class NativeRun {
   private readonly output: RunOutput;
   private readonly stopping = new AbortController();
   private left: string[] = [];
-  /** The first one counts. */
+  /** Why the program was stopped. Only the first reason counts. */
   private stopReason: Exclude<NativeProcessResult['status'], 'completed'> | null = null;
 
   constructor(
@@ -135,7 +135,8 @@ class NativeRun {
     const { executable, args, script, environment, cwd, assertCurrent, output } = this.options;
     if (!(await untilAborted(signal, helper.loaded))) throw unavailable();
     const folder = await findFolder(cwd, signal);
-    // It may look at the same folder, which has just answered.
+    // `assertCurrent` may look at the same folder without a time limit, so it comes after the folder has
+    // answered.
     assertCurrent();
     signal.throwIfAborted();
     const { supervision } = this.host;
@@ -147,7 +148,7 @@ class NativeRun {
       take();
       if (!this.output.isOpen) this.stop('failed');
     } catch {
-      // Whoever listens can't take it.
+      // The listener can't take the output.
       this.stop('failed');
     }
   }

@@ -12,14 +12,17 @@ interface Room {
   chunks: number;
 }
 
-/** Past these, what is oldest goes. Many tiny chunks weigh more than their text. */
+/**
+ * Beyond these limits, the oldest output is dropped. Chunks are counted as well, since many tiny ones weigh
+ * more than their text.
+ */
 const ROOM_OF_OPERATION: Room = { bytes: 256 * 1024, chunks: 4096 };
 const ROOM_OF_DEVICE: Room = { bytes: 8 * 1024 * 1024, chunks: 32_768 };
 const MAX_OPERATIONS = 512;
-/** Time for the page to fetch the end of it. */
+/** Time for the page to fetch the last output after an operation has ended. */
 const KEPT_AFTER_END_MS = 60_000;
 const CHARACTERS_PER_CHUNK = 1024;
-/** The least lets every chunk through, so that a reader always gets on. */
+/** The smallest page holds any chunk, so that a reader always gets on. */
 const CHARACTERS_PER_PAGE = { least: CHARACTERS_PER_CHUNK, usual: 16_384, most: 65_536 };
 
 interface LocalOperationOwner {
@@ -73,7 +76,7 @@ interface LocalOutputPage {
   expiresAt: number | null;
 }
 
-/** There never was such an operation, or its output has gone. */
+/** Thrown when there never was such an operation, or its output has gone. */
 class LocalOutputExpired extends CodedError<'LOCAL_AGENT_OUTPUT_EXPIRED'> {
   override readonly name = 'LocalOutputExpired';
 
@@ -83,13 +86,13 @@ class LocalOutputExpired extends CodedError<'LOCAL_AGENT_OUTPUT_EXPIRED'> {
 }
 
 export class LocalOperationOutputStore {
-  /** In the order in which they began. */
+  /** Operations in the order in which they began. */
   private readonly entries = new Map<string, Entry>();
   private order = 0;
 
   constructor(private readonly now: () => number = Date.now) {}
 
-  /** The caller has made sure that the owner may act on the device. */
+  /** The caller must have made sure that the owner may act on the device. */
   begin(owner: LocalOperationOwner): LocalOutputWriter {
     this.prune();
     const key = keyOf(owner);
@@ -122,7 +125,7 @@ export class LocalOperationOutputStore {
     };
   }
 
-  /** Takes nothing away: the same page can be read again. */
+  /** Reading takes nothing away: the same page can be read again. */
   read(params: unknown, reader: Pick<LocalOperationOwner, 'ownerKey' | 'deviceId'>): LocalOutputPage {
     const { runId, operationId, afterSequence, limitChars } = requirePageRequest(params);
     this.prune();
@@ -151,17 +154,17 @@ export class LocalOperationOutputStore {
     };
   }
 
-  /** For a page document that has gone. */
+  /** Called when a page document has gone. */
   dropOwner(ownerKey: string): void {
     this.drop(({ owner }) => owner.ownerKey === ownerKey);
   }
 
-  /** For a device on which the agent may no longer act. */
+  /** Called when the agent may no longer act on a device. */
   dropDevice(deviceId: string): void {
     this.drop(({ owner }) => owner.deviceId === deviceId);
   }
 
-  /** For a run that is deleted. What a run printed that only ended can still be fetched. */
+  /** Called when a run is deleted. The output of a run that has only ended can still be fetched. */
   dropRun(runId: string): void {
     this.drop(({ owner }) => owner.runId === runId);
   }
@@ -221,7 +224,7 @@ function makeRoom(entries: readonly Entry[], room: Room): void {
 
 const begins = ({ chunks }: Entry) => chunks[0]?.order ?? Number.POSITIVE_INFINITY;
 
-/** Never splits a character that takes two units. */
+/** Cuts a text into chunks, never within a character that takes two code units. */
 function* partsOf(text: string): Generator<Pick<Chunk, 'text' | 'characters'>> {
   let start = 0;
   let characters = 0;

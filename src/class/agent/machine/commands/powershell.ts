@@ -1,4 +1,4 @@
-/** How scripts get to the system's PowerShell, so that it prints nothing but their output, as UTF-8. */
+/** Comes before each script, so that PowerShell prints nothing but the script's output, as UTF-8. */
 const START = `$ProgressPreference = 'SilentlyContinue'
 $env:PSModulePath = Join-Path $PSHOME 'Modules'
 [Console]::OutputEncoding = $OutputEncoding = New-Object System.Text.UTF8Encoding $false

@@ -19,7 +19,7 @@ export type ProcessEnvironment = Record<string, string>;
 
 export interface HostAccount {
   platform: HostPlatform | undefined;
-  /** Of this program. */
+  /** The variables that this program was started with. */
   variables: Readonly<Record<string, string | undefined>>;
   home: string;
   temporary: string;
@@ -27,7 +27,7 @@ export interface HostAccount {
 
 const POSIX_FOLDERS = ['/usr/bin', '/bin', '/usr/sbin', '/sbin', '/usr/local/bin', '/opt/homebrew/bin'];
 const MAX_PATH_VARIABLE = 32_768;
-/** Each of them is looked at for every program that isn't found. */
+/** Most folders in a search path. Looking for a program that is missing goes through all of them. */
 export const MAX_SEARCHED_FOLDERS = 256;
 
 const REGIONAL = ['LANG', 'LC_ALL', 'LC_CTYPE', 'LC_MESSAGES', 'TZ'];
@@ -58,7 +58,7 @@ function thisAccount(): HostAccount {
 }
 
 interface Basis {
-  /** Searched before those that the person has set. */
+  /** Searched before the folders that the person has set. */
   folders: string[];
   others: ProcessEnvironment;
 }
@@ -95,7 +95,10 @@ function windowsBasis({ variables, home, temporary }: HostAccount): Basis {
   return { folders, others };
 }
 
-/** Without the folder that the agent works in: what lies there is no program of the person's. */
+/**
+ * The search path leaves out the folder that the agent works in: what lies there is no program of the
+ * person's.
+ */
 function searchPath(first: string[], { platform, variables }: HostAccount, workFolder: string): string {
   const { delimiter, resolve } = pathsOf(platform);
   const name =

@@ -1,12 +1,12 @@
 import { LocalAgentContextError } from '../../policy/local_errors';
 
-/** How many programs of one kind the agent runs at once, whatever run asks for them. */
+/** Limits how many programs of one kind the agent runs at once, in all of its tasks together. */
 export class ProcessPlaces {
   private readonly taken = new Set<symbol>();
 
   constructor(private readonly most: number) {}
 
-  /** Gives the way to free the place again. */
+  /** Takes a place, and gives the function that frees it again. */
   claim(): () => void {
     if (this.taken.size >= this.most) throw new LocalAgentContextError('LOCAL_AGENT_LIMIT_EXCEEDED');
     const place = Symbol('place');

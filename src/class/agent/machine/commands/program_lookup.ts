@@ -6,10 +6,10 @@ import { sharedPathCalls } from '../../../../local/shared_path_calls';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { MAX_SEARCHED_FOLDERS, type ProcessEnvironment } from './process_environment';
 
-/** For one look at a folder on the path, which can be on a dead network drive. */
+/** Time limit for one look at a folder on the path, which can be on a dead network drive. */
 const LOOK_MS = 5000;
 const PROGRAM_NAME = /^[a-z][\w-]{0,63}$/i;
-/** What stands there opens a shop instead of the program. */
+/** What lies in this folder of Windows may open a shop instead of the program. */
 const SHOP_FOLDER = /[\\/]WindowsApps(?:[\\/]|$)/i;
 
 export interface LookupOptions {
@@ -38,7 +38,7 @@ export const resolveNativeExecutable: ProgramLookup = async (
   const { delimiter, join } = pathsOf(platform);
 
   const look = async <T>(ask: () => Promise<T>): Promise<T | null> => {
-    // Whatever keeps it from being seen keeps it from being started.
+    // A program that can't be looked at couldn't be started either.
     const seen = await withDeadline(signal, LOOK_MS, ask).catch(() => null);
     assertCurrent();
     if (signal.aborted) throw new LocalAgentContextError('LOCAL_AGENT_CANCELLED');

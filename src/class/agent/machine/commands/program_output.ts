@@ -1,10 +1,10 @@
 import type { RunOutput, ToldOutput } from './native_run';
 
 interface OutputLimits {
-  /** Characters as people count them, of both outputs together. */
+  /** Most characters of both outputs together. One that takes two code units counts once. */
   maxChars: number;
   maxBytes: number;
-  /** Text that is no UTF-8 spoils all of it, instead of getting a mark in its place. */
+  /** When true, output that isn't UTF-8 spoils all of it. Else it gets a mark in its place. */
   strictUtf8: boolean;
 }
 
@@ -46,7 +46,7 @@ export class ProgramOutput implements RunOutput {
     if (fitting.length < bytes.length) this.truncated = true;
   }
 
-  /** A character that has only begun is none. */
+  /** Called when no more output comes. A character that has only begun isn't UTF-8. */
   finish(): void {
     for (const stream of ['stdout', 'stderr'] as const)
       if (this.isOpen) this.decode(stream, undefined, false);

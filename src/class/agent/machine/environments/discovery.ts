@@ -4,7 +4,7 @@ import type { LocalAgentEnvironmentObservation } from './environment_records';
 import { discoverNativeShells } from './native_shells';
 import { discoverWslDistributions, type WslMachine } from './wsl_distributions';
 
-/** All that the agent could work in: the shells of this machine, then its distributions. */
+/** All environments that the agent could work in: the shells of this machine, then its distributions. */
 export async function discoverLocalAgentEnvironments(
   machine: WslMachine,
   signal: AbortSignal,

@@ -10,21 +10,21 @@ import {
   NATIVE_SHELL_FAMILIES,
 } from './environment_records';
 
-/** What was tried with success in an environment as it was then. */
+/** What was found to work in an environment. It holds as long as the environment has this fingerprint. */
 interface ShellProof {
   fingerprint: string;
   capabilities: readonly AgentCapability[];
 }
 
 export interface WslProof extends ShellProof {
-  /** Another one after a restart of the distribution. */
+  /** Changes when the distribution is restarted. */
   guestIdentity: string;
   launcherFingerprint: string;
 }
 
 export type EnvironmentProof = ShellProof | WslProof;
 
-/** By the identity of the environment. */
+/** Each proof under the identity of its environment. */
 export type EnvironmentProofs = ReadonlyMap<string, EnvironmentProof>;
 
 export function describeEnvironment(
@@ -73,7 +73,7 @@ export function describeCatalogue(
   return { deviceId, defaultEnvironmentId: preferred?.ref.environmentId ?? null, environments };
 }
 
-/** Only while the environment is still the one that was tried. */
+/** The proof for an environment, as long as that is still as it was when it was tried. */
 export function findProof(
   { identity, fingerprint, present }: LocalAgentEnvironmentRecord,
   proofs: EnvironmentProofs,

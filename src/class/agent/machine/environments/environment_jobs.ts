@@ -4,21 +4,21 @@ import { LocalAgentEnvironmentError } from './environment_errors';
 
 interface Job<Result> {
   key: string | null;
-  /** How many still wait for it. */
+  /** How many callers still wait for the job. */
   callers: number;
   controller: AbortController;
   /** Fails at once when the job is given up. */
   outcome: Promise<Result>;
-  /** When all of its work has ended, however it did. */
+  /** Resolves when all work of the job has ended, with or without success. */
   ended: Promise<void>;
 }
 
 const MAX_PENDING = 64;
 
 /**
- * One look at the machine at a time, shared by all who ask for the same: the whole of it, or one environment
- * by its id. It is given up when nobody waits for it any more or its time is over, and the next one begins
- * only when its work has really ended.
+ * Looks at the machine one at a time. Callers who ask for the same share one look: at the whole machine, or
+ * at one environment by its id. A look is given up when nobody waits for it any more or its time is over, and
+ * the next one begins only when its work has really ended.
  */
 export class EnvironmentJobs<Result> {
   private job: Job<Result> | null = null;
@@ -29,7 +29,7 @@ export class EnvironmentJobs<Result> {
   /** The limit holds for each job, and for the wait behind one. */
   constructor(private readonly timeoutMs: number) {}
 
-  /** Aborted once it is closed. */
+  /** Aborted by `close`. */
   get end(): AbortSignal {
     return this.closing.signal;
   }
@@ -43,7 +43,7 @@ export class EnvironmentJobs<Result> {
     if (this.pending >= MAX_PENDING) throw new LocalAgentEnvironmentError('LOCAL_AGENT_LIMIT_EXCEEDED');
     this.pending += 1;
     try {
-      // One that everybody has left is about to fail, which is no answer to somebody new.
+      // A job without callers is about to fail, so a new caller waits for the next one.
       while (this.job && (this.job.key !== key || this.job.callers === 0)) {
         await this.waitBehind(this.job, caller);
         this.check(caller);
@@ -55,7 +55,7 @@ export class EnvironmentJobs<Result> {
     }
   }
 
-  /** Resolves when the last work has ended. */
+  /** Ends the running job and refuses new ones. Resolves when the last work has ended. */
   close(): Promise<void> {
     this.closed ??= this.job?.ended ?? Promise.resolve();
     const reason = callerGone();
@@ -83,7 +83,7 @@ export class EnvironmentJobs<Result> {
   private start(key: string | null, work: (signal: AbortSignal) => Promise<Result>): Job<Result> {
     const controller = new AbortController();
     const timer = this.limit(controller);
-    // Not before it is known as the job, which the work may ask for.
+    // The work begins only once `this.job` is set, because it may ask for that.
     const result = Promise.resolve().then(() => work(controller.signal));
     const end = () => {
       clearTimeout(timer);
@@ -110,7 +110,8 @@ async function join<Result>(job: Job<Result>, caller: AbortSignal): Promise<Resu
     return await job.outcome;
   } finally {
     caller.removeEventListener('abort', leave);
-    // Whoever asks for one environment goes on to use it, and must not meet what still looks at it.
+    // A caller who asked for one environment goes on to use it, and must not collide with a look that still
+    // goes on.
     if (job.key !== null) await job.ended;
     caller.throwIfAborted();
   }

@@ -28,7 +28,10 @@ type ElapsedTimes = Pick<
   'elapsedMs' | 'startupElapsedMs' | 'startupTimeoutMs'
 >;
 
-/** Nobody waits any more, or the request was no good: nothing is wrong with the machine. */
+/**
+ * Codes that aren't logged. Nobody waits any more, or the request was wrong, but nothing is wrong with the
+ * machine.
+ */
 const EXPECTED_CODES: readonly unknown[] = [
   'LOCAL_CALLER_FORBIDDEN',
   'LOCAL_AGENT_CALLER_INVALID',
@@ -37,10 +40,13 @@ const EXPECTED_CODES: readonly unknown[] = [
   'LOCAL_OPERATION_CANCELED',
 ];
 
-/** By the signal of the work, so that a time limit that ends it from outside can name the step it was at. */
+/**
+ * The step that each work is at, found by the work's signal. So a time limit that ends the work from outside
+ * can name the step.
+ */
 const stages = new WeakMap<AbortSignal, LocalAgentEnvironmentStage>();
 
-/** Each step says so ahead of its work; null when all of it has ended. */
+/** Each step calls this before its work begins. Null means that all work has ended. */
 export function setLocalAgentEnvironmentStage(
   signal: AbortSignal,
   stage: LocalAgentEnvironmentStage | null,
@@ -57,7 +63,7 @@ export function logLocalAgentEnvironmentError(
 ): void {
   const code = typeof error === 'object' && error !== null && 'code' in error ? error.code : undefined;
   if (EXPECTED_CODES.includes(code)) return;
-  // Whatever else was thrown may hold anything, so none of it is looked at.
+  // A thrown value that is no `Error` may hold anything, so none of it is looked at.
   const failure = error instanceof Error ? error : new Error('本机环境检测失败');
   localTerminalErrorLog.write({
     scope: 'agent-environment',

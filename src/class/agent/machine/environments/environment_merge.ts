@@ -8,10 +8,13 @@ import {
   MAX_ENVIRONMENTS,
 } from './environment_records';
 
-/** A new label alone is the same environment to whoever works in it. */
+/** A change of any of these fields gives the environment a new revision. A new label alone doesn't. */
 const CHANGES = ['fingerprint', 'shellFamily', 'distribution', 'executable'] as const;
 
-/** What is remembered, brought up to date with all that was found. `replaced` are identities with another guest. */
+/**
+ * Brings the remembered environments up to date with all that were found. `replaced` are the identities of
+ * distributions that have another guest now.
+ */
 export function mergeObservations(
   records: readonly LocalAgentEnvironmentRecord[],
   observations: readonly LocalAgentEnvironmentObservation[],
@@ -24,13 +27,14 @@ export function mergeObservations(
   for (const observation of observations) {
     const known =
       records.find(({ identity }) => identity === observation.identity) ??
-      // Installed anew under the same name, it takes the place of the old one, but never its ids.
+      // An environment that was installed anew under the same name takes the place of the old one, but never
+      // its ids.
       records.find((record) => !found.includes(record.identity) && hasSameName(record, observation));
     if (known) successors.set(known, renew(known, observation, replaced.includes(observation.identity)));
     else added.push(register(observation));
   }
   const merged = [...records.map((record) => successors.get(record) ?? retire(record)), ...added];
-  // One that was renamed may have the name of one that has gone.
+  // A renamed environment may have the name of one that has gone. The record of that one is dropped.
   return forgetOldest(
     merged.filter((record) => record.present || !observations.some((one) => hasSameName(record, one))),
   );
@@ -60,7 +64,7 @@ function renew(
 const retire = (record: LocalAgentEnvironmentRecord): LocalAgentEnvironmentRecord =>
   record.present ? { ...record, present: false, revision: record.revision + 1 } : record;
 
-/** Makes room by what has gone, never by what is there. */
+/** Makes room by forgetting environments that have gone, never one that is there. */
 function forgetOldest(records: LocalAgentEnvironmentRecord[]): LocalAgentEnvironmentRecord[] {
   const excess = Math.max(0, records.length - MAX_ENVIRONMENTS);
   const forgotten = records.filter(({ present }) => !present).slice(0, excess);

@@ -14,9 +14,9 @@ import { LocalAgentEnvironmentError } from './environment_errors';
 export interface LocalAgentEnvironmentObservation
   extends Pick<LocalExecutionSnapshot, 'environmentKind' | 'distribution' | 'shellFamily'> {
   shellLabel: string;
-  /** As it was looked for, not where links lead. */
+  /** The path that was looked for, not the one that links lead to. */
   executable: string;
-  /** Stays while the environment changes. */
+  /** Stays the same when the environment changes. */
   identity: string;
   /** Changes with the environment. */
   fingerprint: string;
@@ -27,7 +27,7 @@ export interface LocalAgentEnvironmentRecord extends LocalAgentEnvironmentObserv
   shellId: string;
   /** Counts the changes under the same ids. */
   revision: number;
-  /** False once it has gone. Its ids are never given to another one. */
+  /** False once the environment has gone. Its ids are never given to another one. */
   present: boolean;
 }
 
@@ -44,7 +44,7 @@ export const MAX_ENVIRONMENTS = 512;
 const MAX_NAME_LENGTH = 256;
 const MAX_PATH_LENGTH = 32_768;
 
-/** The first one that is ready becomes the default. */
+/** The shells of each platform. The first one that is ready becomes the default. */
 export const NATIVE_SHELL_FAMILIES = {
   win32: ['powershell', 'cmd'],
   darwin: ['zsh', 'bash', 'sh'],
@@ -71,7 +71,7 @@ export function nativeShellIdentity(executable: string, platform: LocalPlatform)
   return platform === 'win32' ? executable.toLowerCase() : executable;
 }
 
-/** Of a new device when nothing is stored. */
+/** Reads what is stored. When nothing is, this is the state of a new device. */
 export function parseState(
   stored: unknown,
   deviceId: string,
@@ -95,7 +95,7 @@ export function parseState(
   return { ...device, authorizationEpoch, environments: records };
 }
 
-/** No two may share it. Windows lets no two distributions differ in letter case alone. */
+/** No two environments may share this name. Windows lets no two distributions differ in letter case alone. */
 export const environmentName = ({ distribution, identity }: LocalAgentEnvironmentObservation) =>
   distribution?.toLowerCase() ?? identity;
 

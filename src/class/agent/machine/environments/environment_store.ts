@@ -18,7 +18,10 @@ export class EnvironmentStore {
     return this.parse(this.readStored());
   }
 
-  /** Done only when the document holds it: nobody may be told of an id or an epoch that is gone at the next start. */
+  /**
+   * Returns only when the document holds the state: nobody may be told of an id or an epoch that is gone at
+   * the next start.
+   */
   save(state: LocalAgentEnvironmentState): LocalAgentEnvironmentState {
     const next = this.parse(state);
     if (isDeepStrictEqual(this.readStored(), next)) return next;

@@ -49,7 +49,7 @@ const open = (changes: Partial<EnvironmentRegistryDependencies> = {}) =>
   new LocalAgentEnvironmentRegistry({ ...machine, store, deviceId, nativeSupport, ...changes });
 
 const caller = new AbortController().signal;
-// As a page's own signal.
+// Many calls listen to this signal, as to that of a page.
 setMaxListeners(0, caller);
 const list = (registry: LocalAgentEnvironmentRegistry) => registry.listEnvironments(caller);
 const fails = (code: string) => expect.objectContaining({ code });
@@ -66,7 +66,7 @@ async function findOne(registry: LocalAgentEnvironmentRegistry) {
   return environment;
 }
 
-/** Work that waits to be let go, and tells when it has begun. */
+/** Work that tells when it has begun, and waits until the test releases it. */
 function held<T>(work: () => Promise<T>) {
   const [released, release] = signpost();
   const [begun, begin] = signpost();
@@ -320,7 +320,7 @@ describe('one environment', () => {
     const trying = registry.refreshEnvironment(ref, request.signal).finally(() => order.push('answered'));
     await trial.begun;
     request.abort(new Error('called off'));
-    // Whoever asks next waits until then, and isn't called off with it.
+    // Later callers wait until the first look has ended, and aren't called off with it.
     const next = [registry.refreshEnvironment(ref, caller), list(registry)];
     await new Promise(setImmediate);
     order.push('released');
@@ -340,7 +340,7 @@ describe('a distribution', () => {
     ...{ environmentKind: 'wsl', distribution: 'Ubuntu', shellFamily: 'sh', shellLabel: 'sh (WSL)' },
     ...{ executable: launcher, identity: hash('1'), fingerprint: hash('2') },
   };
-  /** The launcher is a file of the test's. */
+  /** A file of the test's stands in for the launcher. */
   const fileSystem = {
     ...systemFiles,
     realpathNow: () => join(folder, 'bin/sh'),
@@ -379,7 +379,7 @@ describe('a distribution', () => {
     await registry.verifyWslExecutionIdentity(ref, guestIdentity, caller);
     await expect(registry.verifyWslExecutionIdentity(ref, hash('4'), caller)).rejects.toThrow('CHANGED');
 
-    // It was restarted, which the next search finds to be a change.
+    // The distribution was restarted, which the next search takes for a change.
     guestIdentity = hash('4');
     await expect(registry.verifyWslExecutionIdentity(ref, hash('3'), caller)).rejects.toThrow('CHANGED');
     expect(await findOne(registry)).toMatchObject({ ref, revision: 2, availability: 'ready' });

@@ -31,9 +31,12 @@ import { type WslGuestDependencies, WslGuests } from './wsl_guests';
 export interface EnvironmentRegistryDependencies extends WslGuestDependencies {
   store: DeviceStore;
   deviceId: string;
-  /** All environments that there are now; the shells of the machine when absent. */
+  /** Finds all environments that there are now; by default, the shells and distributions of this machine. */
   discover?: (signal: AbortSignal) => Promise<LocalAgentEnvironmentObservation[]>;
-  /** What the agent can do in a shell now; null when nothing. Without it, no shell becomes ready. */
+  /**
+   * Finds out what the agent can do in a shell now; null when nothing. Without this function, no shell
+   * becomes ready.
+   */
   nativeSupport?: (
     shell: LocalAgentEnvironmentObservation,
     signal: AbortSignal,
@@ -41,18 +44,19 @@ export interface EnvironmentRegistryDependencies extends WslGuestDependencies {
   timeoutMs?: number;
 }
 
-/** What is started to work in an environment. */
+/** The program that is started to work in an environment. */
 export interface LocalExecutionIdentity
   extends Pick<LocalAgentEnvironmentRecord, 'executable' | 'shellFamily' | 'distribution'> {
-  /** Of a distribution that was tried. */
+  /** Only set for a distribution that was tried. */
   guestIdentity?: string;
 }
 
 const TIMEOUT_MS = 15_000;
 
 /**
- * The environments of this machine that the agent can work in. What they are is remembered; what can be done
- * in them is tried anew in each run of the program. A signal is the caller's: with it ends what it asked for.
+ * The environments of this machine that the agent can work in. Which ones there are is stored; what can be
+ * done in them is tried anew in each run of the program. A `signal` is the caller's, and ends what the caller
+ * asked for.
  */
 export class LocalAgentEnvironmentRegistry {
   private readonly jobs: EnvironmentJobs<LocalAgentEnvironmentCatalog>;
@@ -67,10 +71,10 @@ export class LocalAgentEnvironmentRegistry {
     this.guests = new WslGuests(dependencies);
   }
 
-  /** Looks for all of them and tries each. */
+  /** Looks for all environments and tries each. */
   async listEnvironments(signal: AbortSignal): Promise<LocalAgentEnvironmentCatalog> {
     const catalogue = await this.jobs.run(null, signal, (job) => this.report(job, () => this.refresh(job)));
-    // Others who asked at the same time have it, too.
+    // Callers who asked at the same time share the catalogue, so each gets a copy.
     return structuredClone(catalogue);
   }
 
@@ -78,19 +82,19 @@ export class LocalAgentEnvironmentRegistry {
     return this.read(signal).authorizationEpoch;
   }
 
-  /** Whatever was allowed under an older epoch no longer is. */
+  /** Takes back whatever was allowed under an older epoch. */
   advanceAuthorizationEpoch(signal: AbortSignal): number {
     const state = this.read(signal);
     return this.store.save({ ...state, authorizationEpoch: state.authorizationEpoch + 1 }).authorizationEpoch;
   }
 
-  /** As it is known, without a look at the machine. */
+  /** The environment as it is known, without a look at the machine. */
   getEnvironment(target: AgentLocalResourceRef, signal: AbortSignal): LocalAgentEnvironmentDto {
     const state = this.read(signal);
     return describeEnvironment(findRecord(state, target), state, this.proofs);
   }
 
-  /** Tries this one alone, and never gives it a new id. */
+  /** Tries one environment alone, and never gives it a new id. */
   async refreshEnvironment(
     target: AgentLocalResourceRef,
     signal: AbortSignal,
@@ -101,7 +105,10 @@ export class LocalAgentEnvironmentRegistry {
     return this.getEnvironment(target, signal);
   }
 
-  /** Tries once more what has been prepared. It fails when anything is different, and changes nothing itself. */
+  /**
+   * Tries an environment once more for which work was prepared. Fails when anything is different, and changes
+   * nothing itself.
+   */
   async revalidateEnvironment(
     target: AgentLocalResourceRef,
     caller: AbortSignal,
@@ -125,13 +132,16 @@ export class LocalAgentEnvironmentRegistry {
     return present;
   }
 
-  /** For a look at its folders; before anything is run there, ask `assertNativeExecutionIdentity`. */
+  /**
+   * Enough for a look at the environment's folders. Before anything runs there, call
+   * `assertNativeExecutionIdentity`.
+   */
   getExecutionIdentity(target: AgentLocalResourceRef, signal: AbortSignal): LocalExecutionIdentity {
     const record = findPresent(this.read(signal), target);
     return executionIdentity(record, findProof(record, this.proofs));
   }
 
-  /** Fails unless the shell is the one that was tried, as its file is at this very moment. */
+  /** Fails unless the shell's file is, at this very moment, the one that was tried. */
   assertNativeExecutionIdentity(target: AgentLocalResourceRef, signal: AbortSignal): LocalExecutionIdentity {
     const record = findRecord(this.read(signal), target);
     if (record.environmentKind !== 'native' || !findProof(record, this.proofs))
@@ -140,7 +150,9 @@ export class LocalAgentEnvironmentRegistry {
     return executionIdentity(record);
   }
 
-  /** Fails unless the distribution was tried, with the launcher as its file is at this very moment. */
+  /**
+   * Fails unless the distribution was tried, and its launcher is, at this very moment, the same file as then.
+   */
   assertWslExecutionIdentity(
     target: AgentLocalResourceRef,
     signal: AbortSignal,
@@ -153,7 +165,10 @@ export class LocalAgentEnvironmentRegistry {
     return { ...executionIdentity(record), guestIdentity: proof.guestIdentity };
   }
 
-  /** To be awaited before anything runs in a distribution. Fails unless that is the same, and runs the same guest. */
+  /**
+   * Await this before anything runs in a distribution. Fails unless the distribution is the same, and runs
+   * the same guest.
+   */
   async verifyWslExecutionIdentity(
     target: AgentLocalResourceRef,
     guestIdentity: string,
@@ -170,7 +185,7 @@ export class LocalAgentEnvironmentRegistry {
     assertSame();
   }
 
-  /** For good. Resolves when nothing looks at the machine any more. */
+  /** Ends all looks at the machine for good. Resolves when the last one has ended. */
   shutdown(): Promise<void> {
     return this.jobs.close();
   }
@@ -205,7 +220,7 @@ export class LocalAgentEnvironmentRegistry {
   }
 
   private async refresh(signal: AbortSignal): Promise<LocalAgentEnvironmentCatalog> {
-    // A damaged record is found out ahead of all the work.
+    // Read first, so that a damaged record fails before all the work.
     this.store.read();
     setLocalAgentEnvironmentStage(signal, { stage: 'agent-environment-discovery' });
     const { discover = (search) => discoverLocalAgentEnvironments(this.dependencies, search) } =
@@ -238,13 +253,14 @@ export class LocalAgentEnvironmentRegistry {
       const proof = await this.proveAgain(record, signal);
       const state = this.store.read();
       const isSame = isDeepStrictEqual(findRecord(state, target), record);
-      // What was tried ahead of a revocation makes nothing ready after it.
+      // An environment that was tried before the permission was taken back doesn't become ready afterwards.
       if (!isSame || state.authorizationEpoch !== before.authorizationEpoch)
         throw failure('LOCAL_AGENT_ENVIRONMENT_CHANGED');
       this.keep(new Map([...this.proofs, [identity, proof]]));
       return describeCatalogue(state, this.proofs);
     } catch (error) {
-      // A look that was called off has shown nothing, and others may be at work there.
+      // A look that was called off has shown nothing, and others may be at work in the environment. So its
+      // proof stays.
       if (!signal.aborted) this.proofs.delete(identity);
       throw error;
     }
@@ -268,12 +284,12 @@ export class LocalAgentEnvironmentRegistry {
     const capabilities = await this.probe(record, signal);
     if (capabilities.length === 0 || !isKnown(capabilities))
       throw failure('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
-    // It may have been replaced while it was tried.
+    // The shell may have been replaced while it was tried.
     assertNativeShell(record, this.dependencies);
     return { fingerprint: record.fingerprint, capabilities };
   }
 
-  /** Null when nothing can be done there. */
+  /** Null when nothing can be done in the environment. */
   private async prove(
     observation: LocalAgentEnvironmentObservation,
     signal: AbortSignal,
@@ -301,7 +317,7 @@ export class LocalAgentEnvironmentRegistry {
 const isKnown = (capabilities: readonly AgentCapability[]) =>
   isDistinct(capabilities) && capabilities.every((one) => LOCAL_NATIVE_ADAPTER.capabilities.includes(one));
 
-/** Also one that has gone. */
+/** Finds the record, also of an environment that has gone. */
 function findRecord(
   state: LocalAgentEnvironmentState,
   { deviceId, environmentId }: AgentLocalResourceRef,

@@ -28,7 +28,10 @@ interface NativeShellCandidate {
   trustedRoot: string;
 }
 
-/** What the fingerprint is made of, in whole numbers: a file's number can be too large for any other. */
+/**
+ * What the fingerprint is made of. The numbers are of type `bigint`, since a file's number can be too large
+ * for others.
+ */
 type ShellFileStatus = Pick<BigIntStats, 'dev' | 'ino' | 'size' | 'mtimeNs' | 'ctimeNs' | 'mode' | 'isFile'>;
 
 export interface ShellFileSystem extends LocalPathFileSystem {
@@ -37,12 +40,12 @@ export interface ShellFileSystem extends LocalPathFileSystem {
   statusNow(path: string): ShellFileStatus;
 }
 
-/** Where shells are looked for. The program itself gives the platform alone. */
+/** Where shells are looked for. Only tests give more than the platform. */
 export interface ShellMachine {
   platform: LocalPlatform;
   candidates?: () => NativeShellCandidate[];
   fileSystem?: ShellFileSystem;
-  /** The limit of each look at the disk. */
+  /** Time limit for each look at the disk. */
   pathTimeoutMs?: number;
 }
 
@@ -52,7 +55,7 @@ const MAX_CANDIDATES = 32;
 export const systemFiles: ShellFileSystem = {
   ...sharedPathCalls,
   status: (path) => stat(path, { bigint: true }),
-  // As the other one: on Windows, in the letter case of the disk.
+  // Like `realpath`, this gives the letter case of the disk on Windows.
   realpathNow: (path) => realpathSync.native(path),
   statusNow: (path) => statSync(path, { bigint: true }),
 };
@@ -93,7 +96,7 @@ export async function verifyLocalAgentNativeEnvironment(
   if (fingerprint !== known.fingerprint) throw changed();
 }
 
-/** The same for the file alone and at once, so that nothing comes between the look and the use. */
+/** Checks the shell's file alone, and without a wait, so that nothing comes between the look and the use. */
 export function assertNativeShell(
   { executable, shellFamily, fingerprint }: LocalAgentEnvironmentObservation,
   { fileSystem = systemFiles }: ShellMachine,
@@ -109,7 +112,7 @@ export function assertNativeShell(
   if (present !== fingerprint) throw changed();
 }
 
-/** Of the file that the path really leads to. */
+/** `resolved` is the path that links lead to, and the numbers are those of the file there. */
 export function localAgentShellFingerprint(
   resolved: string,
   { dev, ino, size, mtimeNs, ctimeNs, mode }: Omit<ShellFileStatus, 'isFile'>,
@@ -120,7 +123,7 @@ export function localAgentShellFingerprint(
   return sha256(text);
 }
 
-/** As the error log names them. */
+/** What the error log calls a shell. */
 export const shellKind = (family: ShellFamily) =>
   family === 'cmd' || family === 'powershell' ? family : 'posix';
 
@@ -142,14 +145,14 @@ function fixedCandidates(platform: LocalPlatform): NativeShellCandidate[] {
   }));
 }
 
-/** The same as terminals have. */
+/** The same shells as terminals offer. */
 function windowsCandidates(): NativeShellCandidate[] {
   const candidates = platformCandidates('win32').flatMap(({ name, shell, executable, trustedRoot }) =>
     (shell === 'powershell' || shell === 'cmd') && trustedRoot !== undefined
       ? [{ label: name, family: shell, executable, trustedRoot }]
       : [],
   );
-  // Every Windows has one. Without it, the system's own folder isn't known.
+  // Every Windows has `cmd`. When it is missing, the system's own folder isn't known.
   if (!candidates.some(({ family }) => family === 'cmd')) throw unavailable();
   return candidates;
 }
@@ -172,7 +175,10 @@ async function observe(
   }
 }
 
-/** The fingerprint. However it ends, none of its calls is left behind, so that they can't pile up on a dead disk. */
+/**
+ * Gives the fingerprint of a shell. Waits for all of its calls to the disk, even after a failure, so that
+ * they can't pile up on a dead one.
+ */
 export async function inspectShell(
   { executable, trustedRoot, family }: NativeShellCandidate,
   { platform, fileSystem = systemFiles, pathTimeoutMs = PATH_TIMEOUT_MS }: ShellMachine,
@@ -193,7 +199,7 @@ export async function inspectShell(
   try {
     const real = await check(executable, 'executable');
     const realRoot = await check(trustedRoot, 'directory');
-    // Other systems may keep the folder elsewhere, and lead there by a link.
+    // Systems other than Windows may keep the folder elsewhere, behind a link.
     const isMoved = platform === 'win32' && realRoot.toLowerCase() !== trustedRoot.toLowerCase();
     if (isMoved || !isLocalFilePathWithin(realRoot, real, platform)) throw unavailable();
     const status = await withDeadline(signal, pathTimeoutMs, () => kept(fileSystem.status(real)));

@@ -6,7 +6,7 @@ import { probeNativeCommandSupport } from '../commands/command_support';
 import { probeNativeSystemCapabilities } from '../queries/capabilities';
 import type { LocalAgentEnvironmentObservation } from './environment_records';
 
-/** They need programs of the system that may be missing. */
+/** Capabilities that need programs of the system, which may be missing. */
 const ASKED_OF_SYSTEM: readonly AgentCapability[] = [
   'system.snapshot',
   'command.lookup',

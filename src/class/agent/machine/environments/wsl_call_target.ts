@@ -4,7 +4,10 @@ import type { WslCallTarget } from '../calls/call_context';
 import { UnfinishedNativeRun } from '../commands/native_run';
 import type { LocalAgentEnvironmentRegistry, LocalExecutionIdentity } from './environments';
 
-/** Undefined for a shell of this machine, and for a distribution in which nothing can be done. */
+/**
+ * The distribution that a call runs in. Undefined for a shell of this machine, and for a distribution in
+ * which nothing can be done.
+ */
 export function wslCallTarget(
   registry: Pick<LocalAgentEnvironmentRegistry, 'verifyWslExecutionIdentity'>,
   target: AgentLocalResourceRef,

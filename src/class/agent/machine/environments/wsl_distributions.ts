@@ -1,4 +1,4 @@
-/** The distributions of this machine. None of them is started or looked into. */
+/** Finds the distributions of this machine, without starting any or looking into it. */
 import { spawn } from 'node:child_process';
 import { win32 } from 'node:path';
 import { sha256 } from '../../../../common/digest';
@@ -16,7 +16,7 @@ import {
   type WslRegistration,
 } from './wsl_registrations';
 
-/** The program itself gives none of these. */
+/** Only tests give these. */
 export interface WslMachine extends ShellMachine {
   systemRoot?: string;
   discoverWsl?: (signal: AbortSignal) => Promise<LocalWslDiscovery>;
@@ -24,8 +24,8 @@ export interface WslMachine extends ShellMachine {
 }
 
 /**
- * Each must be listed by the launcher and written down by Windows: a name alone would let one that was installed anew
- * pass for the one that the person has allowed.
+ * Each distribution must be listed by the launcher and registered with Windows. A name alone would let one
+ * that was installed anew pass for the one that the person has allowed.
  */
 export async function discoverWslDistributions(
   machine: WslMachine,
@@ -50,7 +50,7 @@ export async function discoverWslDistributions(
   });
 }
 
-/** Goes on until the processes that it has started are gone. */
+/** Settles only when the processes that it has started are gone. */
 async function listDistributions(
   { platform, systemRoot, pathTimeoutMs = PATH_TIMEOUT_MS }: WslMachine,
   signal: AbortSignal,

@@ -14,10 +14,13 @@ import type { LocalAgentEnvironmentObservation } from './environment_records';
 import { localAgentShellFingerprint, type ShellMachine, systemFiles } from './native_shells';
 import type { WslMachine } from './wsl_distributions';
 
-/** They need no more than what every guest has. */
+/** Capabilities that need nothing beyond what every guest has. */
 const ALWAYS: readonly AgentCapability[] = ['resource.context', 'command.exec'];
 
-/** What can be done there; null when nothing can. It is never started for that. */
+/**
+ * Finds out what can be done in a distribution; null when nothing can. The distribution is never started for
+ * that.
+ */
 export async function probeLocalWslEnvironment(
   { environmentKind, distribution, executable, fingerprint }: LocalAgentEnvironmentObservation,
   signal: AbortSignal,
@@ -42,7 +45,10 @@ export async function probeLocalWslEnvironment(
   return { fingerprint, guestIdentity, launcherFingerprint, capabilities };
 }
 
-/** Fails unless it is the same distribution with the same guest, in an order in which nothing ever runs in another. */
+/**
+ * Fails unless it is the same distribution with the same guest. The order of the checks makes sure that
+ * nothing ever runs in another one.
+ */
 export async function verifyLocalWslEnvironment(
   known: LocalAgentEnvironmentObservation,
   guestIdentity: string,
@@ -59,7 +65,7 @@ export async function verifyLocalWslEnvironment(
     throw new LocalAgentContextError('LOCAL_AGENT_ENVIRONMENT_CHANGED');
 }
 
-/** Changes with the file; null for what is none. */
+/** Changes with the launcher's file. Null when there is no file at the path. */
 export function launcherFingerprintOf(
   executable: string,
   { fileSystem = systemFiles }: Pick<ShellMachine, 'fileSystem'>,

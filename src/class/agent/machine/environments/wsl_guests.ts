@@ -10,7 +10,10 @@ import type { WslMachine } from './wsl_distributions';
 import { launcherFingerprintOf } from './wsl_environment';
 
 export interface WslGuestDependencies extends WslMachine {
-  /** What the agent can do in a distribution now; null when nothing. Both are needed for any to become ready. */
+  /**
+   * Finds out what the agent can do in a distribution now; null when nothing. Without this function and the
+   * next one, no distribution becomes ready.
+   */
   wslSupport?: (
     distribution: LocalAgentEnvironmentObservation,
     signal: AbortSignal,
@@ -28,14 +31,17 @@ export interface WslGuestDependencies extends WslMachine {
   ) => Promise<void>;
 }
 
-/** The guests that have been proved to be in this machine's distributions, in this run of the program. */
+/** Remembers which guests were found in this machine's distributions, in this run of the program. */
 export class WslGuests {
-  /** By the identity of the distribution. One that has stopped must come back with the same guest. */
+  /**
+   * The identity of each guest, under that of its distribution. A distribution that has stopped must come
+   * back with the same guest.
+   */
   private readonly known = new Map<string, string>();
 
   constructor(private readonly dependencies: WslGuestDependencies) {}
 
-  /** Null when nothing can be done there now. */
+  /** Null when nothing can be done in the distribution now. */
   async prove(distribution: LocalAgentEnvironmentObservation, signal: AbortSignal): Promise<WslProof | null> {
     const { wslSupport, wslVerify } = this.dependencies;
     if (!wslSupport || !wslVerify) return null;
@@ -46,7 +52,7 @@ export class WslGuests {
     return proof;
   }
 
-  /** Looks into it only once it is known to be the same distribution. */
+  /** Looks into the distribution only once it is known to be the same one. */
   async proveAgain(distribution: LocalAgentEnvironmentObservation, signal: AbortSignal): Promise<WslProof> {
     const { wslVerify, verifyWslRegistration = this.verifyRegistration } = this.dependencies;
     if (!wslVerify) throw failure('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
@@ -64,7 +70,7 @@ export class WslGuests {
     return proof;
   }
 
-  /** Of the distributions whose guest isn't the one that was known. */
+  /** Identities of the distributions that have another guest than before. */
   replaced(proofs: EnvironmentProofs): string[] {
     return [...this.known.keys()].filter((identity) => {
       const proof = proofs.get(identity);
@@ -76,7 +82,7 @@ export class WslGuests {
     this.known.set(identity, guestIdentity);
   }
 
-  /** Those that are no longer installed. */
+  /** Forgets the distributions that are no longer installed. */
   forgetOthers(identities: readonly string[]): void {
     for (const identity of this.known.keys()) if (!identities.includes(identity)) this.known.delete(identity);
   }

@@ -10,7 +10,7 @@ const registrationId = '0A1B2C3D-0000-4000-8000-00000000000F';
 const ubuntu = { registrationId, distribution: 'Ubuntu 开发', basePath: 'C:\\Users\\me\\ubuntu' };
 const caller = new AbortController().signal;
 
-/** The system's PowerShell, for which a script of a real shell answers. */
+/** Asks for the registrations, with a shell script in place of the system's PowerShell. */
 function powerShell(script: string, timeoutMs = 20_000) {
   const starts: { program: string; args: string[]; options: SpawnOptions; child: ChildProcess }[] = [];
   const answer = queryLocalEnvironmentWslRegistrations(

@@ -18,14 +18,14 @@ import { setLocalAgentEnvironmentStage } from './environment_log';
 import { isDistinct, isText } from './environment_records';
 
 export interface WslRegistration {
-  /** Another one once it is installed anew, under whatever name. */
+  /** Changes when the distribution is installed anew, under whatever name. */
   registrationId: string;
   distribution: string;
   basePath: string;
 }
 
 interface RegistrationQuery {
-  /** The system's own PowerShell. */
+  /** Path of the system's own PowerShell. */
   executable: string;
   systemRoot: string;
   timeoutMs?: number;
@@ -39,7 +39,10 @@ const MAX_NAME_LENGTH = 256;
 const MAX_PATH_LENGTH = 32_768;
 const STAGE = { stage: 'agent-wsl-registry', shell: 'powershell' } as const;
 
-/** Reads alone. Other entries of the same key have no such name. */
+/**
+ * The script only reads. The name of a distribution's entry is a GUID; other entries of the same key have
+ * other names.
+ */
 export const REGISTRATION_SCRIPT = `$ErrorActionPreference = 'Stop'
 $entries = @()
 $key = [Microsoft.Win32.Registry]::CurrentUser.OpenSubKey('Software\\Microsoft\\Windows\\CurrentVersion\\Lxss', $false)
@@ -62,7 +65,7 @@ if ($key) {
 }
 [Console]::Out.Write((ConvertTo-Json -Compress -InputObject $entries))`;
 
-/** Settles when its process has ended, so that none can pile up. */
+/** Settles when the process of the query has ended, so that processes can't pile up. */
 export async function queryLocalEnvironmentWslRegistrations(
   { executable, systemRoot, timeoutMs = TIMEOUT_MS, spawn: start = spawn }: RegistrationQuery,
   signal: AbortSignal,
@@ -106,7 +109,7 @@ function queryFailure(error: unknown): LocalAgentEnvironmentError {
   return unavailable(error);
 }
 
-/** All of them, or none: a part would pass for all. */
+/** Reads all registrations or fails, because a part would pass for all. */
 export function parseLocalEnvironmentWslRegistrations(value: unknown): WslRegistration[] {
   if (!Array.isArray(value) || value.length > MAX_REGISTRATIONS) throw unavailable();
   const registrations = value.map(parseRegistration);

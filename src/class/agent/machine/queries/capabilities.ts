@@ -10,9 +10,9 @@ import { LocalAgentContextError } from '../../policy/local_errors';
 import { resolveNativeExecutable } from '../commands/program_lookup';
 import { PORT_PROGRAMS, PROCESS_PROGRAM } from './programs';
 
-/** For all of it: the person waits for the list of shells meanwhile. */
+/** Time limit for the whole search, during which the person waits for the list of shells. */
 const PROBE_MS = 5000;
-/** By which the system's PowerShell lists processes and ports. */
+/** The module with which the system's PowerShell lists processes and ports. */
 const QUERY_MODULE = 'Modules\\CimCmdlets\\CimCmdlets.psd1';
 
 export interface ProbedHost {
@@ -27,7 +27,10 @@ const thisHost = (): ProbedHost => ({
   files: sharedPathCalls,
 });
 
-/** What can be asked about this machine. It only looks for the programs, and starts none. */
+/**
+ * Finds out which queries about this machine can be answered. It only looks for the programs, and starts
+ * none.
+ */
 export async function probeNativeSystemCapabilities(
   platform: HostPlatform,
   assertCurrent: () => void,

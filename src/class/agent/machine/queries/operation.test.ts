@@ -214,7 +214,7 @@ test.each<[string, Partial<NativeProcessResult>]>([
 ])('a failure is told by %s alone: %j', async (code, fields) => {
   const { ask } = machine(async () => printed('', fields));
   const status = { timed_out: 'timed_out', cancelled: 'cancelled' }[String(fields.status)];
-  // More often than there are places: each is free again.
+  // Asked more often than there are places, so each place must be free again.
   for (let count = 0; count < 5; count += 1)
     expect(await ask('native_process_list')).toEqual(failed(code, status));
 });

@@ -14,7 +14,7 @@ import { NATIVE_QUERIES, type NativeQuery, type NativeSystemToolName } from './q
 import { QueryRun, type QuerySurroundings } from './query_run';
 import { ThisSystem } from './this_system';
 
-/** More would make the machine slow that they are to tell about. */
+/** More queries at once would slow down the machine that they are about. */
 const MAX_ACTIVE_QUERIES = 4;
 
 export class NativeSystemQueryBudget extends ProcessPlaces {
@@ -67,7 +67,7 @@ type QueryCaller = Pick<QuerySurroundings, 'signal' | 'assertSession' | 'check' 
 interface QueriedSystem {
   budget: NativeSystemQueryBudget;
   prepareDirectory: PrepareDirectory;
-  /** In a folder that has just been looked at. */
+  /** Answers a query. The folder has just been looked at. */
   read(
     query: NativeQuery,
     folder: Pick<NativeDirectory, 'cwd' | 'cwdIdentity'>,
@@ -75,7 +75,7 @@ interface QueriedSystem {
   ): Promise<unknown>;
 }
 
-/** Starts nothing, so that it can be repeated and dropped. */
+/** Preparing a query starts nothing, so it can be repeated or abandoned. */
 export async function prepareSystemQuery(
   context: LocalNativeCallContext,
   toolName: NativeSystemToolName,
@@ -152,7 +152,7 @@ function executeOnce(
   };
 }
 
-/** A shell in WSL, or one of another machine, never answers for this one. */
+/** Fails for a shell in WSL and for one of another machine, which can't answer for this machine. */
 function requireOwnPlatform(
   { environment }: LocalNativeCallContext,
   host: HostPlatform | undefined,

@@ -1,4 +1,4 @@
-/** What the outputs of all these programs are read by: each is wholly right, or refused. */
+/** Reads the outputs of programs that tell about a system. Each is wholly right, or refused. */
 import { isPlainRecord } from '../../../../rules/records';
 import { parseJson } from '../../../parse_json';
 import { LocalAgentContextError } from '../../policy/local_errors';
@@ -14,7 +14,7 @@ export function linesOf(text: string): string[] {
   return requireRowCount(text.split('\n').filter((line) => line.trim() !== ''));
 }
 
-/** Of what the scripts for Windows print. */
+/** The items that a script for Windows has printed. */
 export function itemsOf(text: string): Record<string, unknown>[] {
   requireOutputSize(text);
   const output = parseJson(text);

@@ -23,9 +23,9 @@ export function pageOf<T>(rows: readonly T[], { offset, limit }: PageRequest) {
     limit,
     total: rows.length,
     nextOffset: next < rows.length ? next : null,
-    /** Only what the person's account may see. */
+    /** The rows are only those that the person's account may see. */
     visibility: 'accessible',
-    /** Each page is read anew. */
+    /** Each page is read anew, so rows may change between pages. */
     snapshot: 'current_query',
   };
 }

@@ -6,10 +6,10 @@ export type PortProtocol = 'tcp' | 'udp';
 /** Where a program of this machine can be reached. Whom it talks to is never told. */
 export interface NativePortRow {
   protocol: PortProtocol;
-  /** Numeric, at times with the network interface behind "%"; "*" for all. */
+  /** A numeric address, at times with the network interface behind "%"; "*" for all addresses. */
   address: string;
   port: number;
-  /** Null where the system doesn't tell. */
+  /** Null when the system doesn't tell which process it is. */
   pid: number | null;
 }
 
@@ -69,7 +69,7 @@ export function parseNativeMacPorts(text: string, protocol: PortProtocol): Nativ
   return asPorts(requireRowCount(rows));
 }
 
-/** Connected to one peer, or without a port so far, which is written as "0" or "*". */
+/** Whether a socket is connected to one peer, or has no port so far, which is written as "0" or "*". */
 const isUnreachable = (name: string) => name.includes('->') || /:[0*]$/.test(name);
 
 function endpointOf(text: string): Pick<NativePortRow, 'address' | 'port'> {
@@ -95,7 +95,7 @@ function requirePort(value: unknown): number {
   return port;
 }
 
-/** Several sockets of one program can share a port. */
+/** Sorts the ports and drops duplicates, since several sockets of one program can share a port. */
 function asPorts(rows: NativePortRow[]): NativePortRow[] {
   const distinct = new Map(
     rows.map((row) => [`${row.protocol} ${row.port} ${row.address} ${row.pid}`, row] as const),

@@ -5,7 +5,7 @@ import { itemsOf, linesOf, malformed, requireCount } from './output';
 export interface NativeProcessRow {
   pid: number;
   parentPid: number;
-  /** Of the program alone: its arguments can hold passwords. */
+  /** Name of the program alone, because its arguments can hold passwords. */
   name: string;
   memoryBytes: number;
 }

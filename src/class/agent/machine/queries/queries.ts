@@ -1,4 +1,7 @@
-/** What the agent can ask about a system. Each asks the same of the system every time, and picks from that. */
+/**
+ * What the agent can ask about a system. Each query always reads the same from the system, and picks its
+ * answer from that.
+ */
 import { CONTROL } from '../../../../local/checks';
 import { type Fields, invalidInput, requireInteger } from '../calls/request';
 import { PAGE_FIELDS, pageOf, requirePage } from './page';
@@ -16,7 +19,7 @@ export const NATIVE_SYSTEM_TOOL_NAMES = [
 export type NativeSystemToolName = (typeof NATIVE_SYSTEM_TOOL_NAMES)[number];
 
 export interface NativeQuery {
-  /** With all defaults. Taken as a request, they give the same query again. */
+  /** The arguments with all defaults. Used as a request, they give the same query again. */
   arguments: Record<string, unknown>;
   read(system: SystemSource): Promise<unknown>;
 }
@@ -81,7 +84,7 @@ export const NATIVE_QUERIES: Record<NativeSystemToolName, QueryKind> = {
 function requireTools(value: unknown): VersionedTool[] {
   if (value === undefined) return VERSIONED_TOOLS;
   const tools = VERSIONED_TOOLS.filter((tool) => Array.isArray(value) && value.includes(tool));
-  // With as many as were given, there was no other, none twice and no gap.
+  // There are as many known tools as values: so none is unknown, none comes twice and there is no gap.
   if (tools.length === 0 || tools.length !== (value as unknown[]).length) throw invalidInput();
   return tools;
 }

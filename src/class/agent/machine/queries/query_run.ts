@@ -17,15 +17,15 @@ export interface QuerySurroundings {
   buildEnvironment: () => ProcessEnvironment;
   resolveExecutable: ProgramLookup;
   run: NativeRunner;
-  /** Never waits, and looks at no disk. */
+  /** Throws once the session may no longer be used. Never waits, and looks at no disk. */
   assertSession: () => void;
-  /** Of the session and its folder. What came before it fails isn't told. */
+  /** Checks the session and its folder. When this fails, nothing that was read before is reported. */
   check: () => Promise<void>;
-  /** Notes when nobody knows whether a program is still there. */
+  /** Follows a run, and notes when nobody knows whether its program is still there. */
   follow: <T>(run: Promise<T>) => Promise<T>;
 }
 
-/** The programs that one query starts. */
+/** Finds and runs the programs that one query needs. */
 export class QueryRun {
   readonly platform: HostPlatform;
   private built: ProcessEnvironment | undefined;
@@ -34,7 +34,10 @@ export class QueryRun {
     this.platform = around.platform;
   }
 
-  /** One of the person's programs; null for one in the folder that the agent works in, which may be anybody's. */
+  /**
+   * Finds one of the person's programs. Null when it lies in the folder that the agent works in, which may be
+   * anybody's.
+   */
   async find(names: readonly string[]): Promise<string | null> {
     const program = await this.lookUp(names, this.environment);
     const { cwd } = this.around;
@@ -43,7 +46,10 @@ export class QueryRun {
     return isHere ? null : program;
   }
 
-  /** What a program of the system lists. `isEmpty` knows the failure by which it says that there is nothing. */
+  /**
+   * The list that a program of the system prints. `isEmpty` recognises the failure with which the program
+   * says that there is nothing to list.
+   */
   async list(
     { name, path }: { name: string; path: string },
     args: readonly string[],
@@ -101,7 +107,9 @@ export class QueryRun {
     return program;
   }
 
-  /** With the one language that can be read. */
+  /**
+   * The variables for these programs. The language is fixed, because their output can only be read in one.
+   */
   private get environment(): ProcessEnvironment {
     if (this.built) return this.built;
     const environment = this.around.buildEnvironment();

@@ -103,7 +103,7 @@ test.runIf(existsSync('/usr/bin/ss'))('what the programs of this system print is
   server.close();
   expect(ports).toContainEqual({ protocol: 'tcp', address: '127.0.0.1', port: own, pid: null });
   const { pid, ppid: parentPid } = globalThis.process;
-  // Other tests start thousands.
+  // Only these two are listed, because other tests start thousands.
   const asked = ['-p', `${pid}`, '-p', `${parentPid}`];
   const listing = execFileSync('ps', [...asked, '-ww', '-o', 'pid=,ppid=,rss=,comm='], environment);
   expect(parseNativePosixProcesses(listing)).toContainEqual(expect.objectContaining({ pid, parentPid }));

@@ -12,10 +12,10 @@ export interface SystemFacts {
   uptimeSeconds: number;
 }
 
-/** Whatever can be asked about itself: this machine, or a distribution. */
+/** A system that can be asked about itself: this machine, or a distribution. */
 export interface SystemSource {
   readFacts(): Promise<SystemFacts>;
-  /** All that each prints when it is asked for its version; null for one that can't be. */
+  /** All that each tool prints when it is asked for its version; null for a tool that can't be asked. */
   readVersions(tools: readonly VersionedTool[]): Promise<(string | null)[]>;
   readProcesses(): Promise<NativeProcessRow[]>;
   readPorts(protocols: readonly PortProtocol[]): Promise<NativePortRow[]>;

@@ -19,7 +19,7 @@ import { PORT_SCRIPT, PROCESS_SCRIPT } from './windows_scripts';
 
 const VERSION_LIMITS = { timeoutMs: 2000, maxBytes: 8192 };
 
-/** This machine, by what its own programs tell. */
+/** Answers queries about this machine with what its own programs tell. */
 export class ThisSystem implements SystemSource {
   constructor(private readonly run: QueryRun) {}
 

@@ -1,6 +1,9 @@
 const MAX_LINE_LENGTH = 128;
 
-/** How each of them is called, and all that it may print: anything more is no version. */
+/**
+ * The names of each tool's program, and all that it may print when asked for its version. Any other output is
+ * refused.
+ */
 const TOOLS = {
   // Some makers of systems add their own build in brackets.
   git: { names: ['git'], line: /^git version (\d+\.\d+[\da-z.+-]*)(?: \([\w .-]+\))?$/i },
@@ -13,7 +16,7 @@ export const VERSIONED_TOOLS = Object.keys(TOOLS) as VersionedTool[];
 
 export const programsOf = (tool: VersionedTool) => TOOLS[tool].names;
 
-/** Of what each tool has printed. */
+/** Finds the versions in what the tools have printed. */
 export function describeVersions(tools: readonly VersionedTool[], texts: readonly (string | null)[]) {
   const items = tools.map((tool, index) => {
     const version = versionIn(texts[index]?.trim() ?? '', tool);

@@ -12,7 +12,7 @@ import { LocalAgentContextError } from '../../policy/local_errors';
 import { asLocalTarget } from '../../policy/local_target';
 import { agentResourceRefKey } from '../../policy/resource_refs';
 
-/** As many environments as one run can have. */
+/** Most environments that one run can have. */
 const MAX_TARGETS = 16;
 const MAX_FINGERPRINT_LENGTH = 1024;
 
