@@ -1,9 +1,9 @@
 import { setMaxListeners } from 'node:events';
 
 /**
- * Fires with the first of these signals, and with its reason. It lets go of all of them once it has fired, or at the end
- * of the block that declares it by `using`. `AbortSignal.any` would leave a little of each call on a signal that lives as
- * long as the program.
+ * Returns a signal that fires with the first of these signals and has its reason. It removes its listeners
+ * after that, or at the end of the block that declares it by `using`. `AbortSignal.any` would leave something
+ * behind on a signal that lives as long as the program, at each call.
  */
 export function anySignal(...signals: (AbortSignal | undefined)[]): AbortSignal & Disposable {
   const first = new AbortController();
@@ -23,7 +23,7 @@ export function anySignal(...signals: (AbortSignal | undefined)[]): AbortSignal 
       fire();
       break;
     }
-    // As many as there is work under way.
+    // The signal may have as many listeners as there are tasks under way, so their number isn't limited.
     setMaxListeners(0, signal);
     signal.addEventListener('abort', fire);
   }

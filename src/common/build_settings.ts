@@ -1,25 +1,37 @@
 /**
- * What a build of the program sets: the addresses of the services behind it, and the text its field
- * cipher stands on. The addresses of our own services that are built in here lead nowhere on purpose; a build
- * that has such services replaces this file.
+ * Settings that a build of the program can change: the addresses of the services behind it, and the text from
+ * which the key for encrypted fields is derived. The addresses of the program's own services lead nowhere on
+ * purpose; a build for which such services exist replaces this file.
  */
 export const buildSettings = {
-  /** Base address of the cloud service, without a trailing slash. Development and tests bring a small one of their own. */
+  /**
+   * Base address of the cloud service, without a slash at the end. Development and tests set the address of a
+   * small service of their own.
+   */
   api: process.env.KV_TERM_CLOUD ?? 'https://cloud.kelvo.invalid',
   /** The script that installs the panel on a server; its last path segment is "install.sh". */
   panelInstallScriptUrl:
     process.env.KV_TERM_PANEL_SCRIPT ?? 'https://download.kelvo.invalid/panel/install.sh',
-  /** SHA-256 of that script, in hexadecimal: no other one is run with a server's highest rights. */
+  /**
+   * SHA-256 of that script, in hexadecimal digits. Only a script with this digest is run, since it runs as
+   * root on a server.
+   */
   panelInstallScriptDigest: process.env.KV_TERM_PANEL_SCRIPT_DIGEST ?? '0'.repeat(64),
-  /** The word that this program and every panel share: it is part of what proves a request's origin. */
+  /** A word that this program and all panels know. Requests are signed with it, among other things. */
   panelSharedWord: 'kelvo panel request, first edition',
-  /** Any public page that answers with status 200: a proxy works when it reaches it. */
+  /**
+   * Any public page that answers with status 200. A proxy counts as working when this page can be read
+   * through it.
+   */
   proxyTestPage: 'https://www.example.com/',
-  /** Where the agent searches the web, and what the addresses of its results are written below. */
+  /** The host at which the agent searches the web, and the domain of the addresses in its results. */
   webSearch: { host: 'www.bing.com', domain: 'bing.com' },
-  /** Our own page: the web servers that the agent reads from are told whose program asks. */
+  /**
+   * The program's own web site. It is sent to web servers from which the agent reads, so that they know which
+   * program is asking.
+   */
   website: 'https://www.kelvo.invalid',
-  /** Where each vendor of AI models answers. */
+  /** The base address of each vendor of AI models. */
   aiVendors: {
     deepseek: 'https://api.deepseek.com',
     alibaba: 'https://dashscope.aliyuncs.com/compatible-mode/v1',
@@ -30,9 +42,12 @@ export const buildSettings = {
     anthropic: 'https://api.anthropic.com',
     google: 'https://generativelanguage.googleapis.com',
   },
-  /** A public resolver that answers over HTTPS. It is reached by its number, since names are what it is asked for. */
+  /** A public DNS resolver over HTTPS. Its address is a number, since a name would need a resolver first. */
   nameService: { address: 'https://1.1.1.1/dns-query', host: 'cloudflare-dns.com' },
-  /** Must never change once values are stored: they travel between installations in encrypted form. */
+  /**
+   * The text from which the key for encrypted fields is derived. It must never change once values are stored:
+   * they are exchanged between installations in encrypted form.
+   */
   cipherText: 'kelvo-term field cipher, first edition',
 };
 

@@ -24,7 +24,7 @@ afterEach(() => rmSync(copy, { recursive: true }));
 
 test('old builds go, but for those that run or may be started', () => {
   writeFileSync(join(dist, '100', `run-${process.pid}`), '');
-  // Killed, it could not take its mark away.
+  // A killed process can't remove its mark.
   writeFileSync(join(dist, '200', 'run-99999999'), '');
   writeEntry(dist, 'current', 'node\n300\n');
   const making = `${process.pid}.new`;

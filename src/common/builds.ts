@@ -1,23 +1,33 @@
 /**
- * The program's folder holds several builds, each whole in a folder of its own below `dist`: what runs keeps its files
- * while others come and go. This imports no package, since it also serves where none can be loaded.
+ * Manages the builds in the program's folder. Each is complete in a folder of its own below `dist`, so that a
+ * running program keeps its files while builds are added and removed. This module imports no package, because
+ * it is also used when none can be loaded.
  */
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 
-/** The launcher starts the build that `current` names, and tries the one in `next` once there is one. */
+/**
+ * The launcher starts the build that the file `current` names. If there is a file `next`, it tries that build
+ * first.
+ */
 type Place = 'current' | 'next';
 
-/** What the watcher of a build on trial takes for a good end. Anything else is why it has failed. */
+/**
+ * The message that the process watching a new build takes for success. Any other one is the reason of a
+ * failure.
+ */
 export const NO_FAILURE = 'no failure';
 
-/** Where this build lies. Tests run from the sources, and belong to none. */
+/** The folder of the running build. Tests run from the sources, which belong to no build. */
 export const buildFolder = resolve(import.meta.dirname, '..');
 const BUILD_NAME = /^\d+$/;
-/** Beside its process, the mark of a run. */
+/** Prefix of the file that marks a build as running. The id of the process follows. */
 const RUN = 'run-';
-/** What all builds of a released copy shared before each had its own. Only such a copy has the key at its top. */
+/**
+ * Files at the top of the folder that all builds used before each had its own. Only released copies of that
+ * time have `FORMER_KEY`, too.
+ */
 const FORMERLY_SHARED = [
   'node_modules',
   'package.json',
@@ -27,18 +37,23 @@ const FORMERLY_SHARED = [
   'resources',
 ];
 const FORMER_KEY = 'resources/update_key.pem';
-/** Begins the name of a release that is being unpacked; the process that does it follows. */
+/** Prefix of the folder in which a release is being unpacked. The id of the process that does it follows. */
 export const UNPACKED = 'release-';
-/** Ends the name of a build in the making, which begins with its process. */
+/** Ending of the folder of an unfinished build. Its name begins with the id of the process that makes it. */
 const MAKING = '.new';
 
-/** What the launcher reads: the Node of the build, and its name. Empty where no build is named. */
+/**
+ * The entry that the launcher reads: the path of the build's Node, and the build's name. Empty when there is
+ * no such file.
+ */
 export function readEntry(dist: string, place: Place): string {
   const file = join(dist, place);
   return existsSync(file) ? readFileSync(file, 'utf8') : '';
 }
 
-/** In one step: the launcher may read it at any moment, also after a power cut. */
+/**
+ * Replaces the file in one step, since the launcher may read it at any moment, even after a power failure.
+ */
 export function writeEntry(dist: string, place: Place, entry: string): void {
   const draft = join(dist, `${place}-${process.pid}`);
   writeFileSync(draft, entry, { flush: true });
@@ -49,17 +64,20 @@ export function dropNext(dist: string): void {
   rmSync(join(dist, 'next'), { force: true });
 }
 
-/** For the launcher: it doesn't try the next build, which stays where nobody may delete it. */
+/**
+ * Tells the launcher not to try the build in `next`. That file may still exist, if the folder can't be
+ * written to.
+ */
 const NO_TRIAL = { KV_NO_TRIAL: '1' };
 
-/** The build that has worked, whatever else is there. */
+/** Starts the last build that has worked, even if a newer one is there. */
 export const startFormerBuild = (args: string[]): void => startLauncher(args, undefined, NO_TRIAL);
 
-/** In a process that outlives this one. */
+/** Starts the program in a process that goes on after this one has ended. */
 export function startLauncher(args: string[], folder = resolve(buildFolder, '../..'), more = {}): void {
   const windows = process.platform === 'win32';
   const launcher = join(folder, 'bin', windows ? 'kv-term.cmd' : 'kv-term');
-  // The shell of Windows ends a name at its first blank.
+  // The command line of Windows would end a name at its first space.
   const quoted = (text: string) => (windows ? `"${text}"` : text);
   const env = { ...process.env, KV_EARLY_BROWSER: undefined, ...more };
   const options = { detached: true, stdio: 'ignore', cwd: folder, shell: windows, env } as const;
@@ -71,21 +89,22 @@ export function startLauncher(args: string[], folder = resolve(buildFolder, '../
 export const nameIn = (entry: string) => entry.split('\n')[1] ?? '';
 
 /**
- * Takes over what an unpacked release holds: its build, which the next start tries, and the single files beside it,
- * each in one step. Nothing that runs loses a file.
+ * Moves an unpacked release into the program's folder: its build, which the next start tries, and the single
+ * files beside it, each in one step. Running programs keep all their files.
  */
 export function addRelease(release: string, folder: string): void {
   const dist = join(folder, 'dist');
   const entry = readEntry(join(release, 'dist'), 'current');
   const build = join(dist, nameIn(entry));
-  // Another window may have brought it already.
+  // Another window may have installed the same build already.
   const isThere = (['current', 'next'] as const).some((place) => readEntry(dist, place) === entry);
   if (!isThere && !isRunning(build)) {
     rmSync(build, { recursive: true, force: true });
     try {
       renameSync(join(release, 'dist', nameIn(entry)), build);
     } catch (error) {
-      // Or just now, which each system calls otherwise.
+      // If the folder exists now, another window has just installed the build. The error for that differs
+      // between systems.
       if (!existsSync(build)) throw error;
     }
   }
@@ -97,26 +116,26 @@ export function addRelease(release: string, folder: string): void {
   writeEntry(dist, 'next', entry);
 }
 
-/** Whether a start, told by its arguments, was one of another build of this same copy. */
+/** Whether the arguments of a start show that it came from another build in this same folder. */
 export function isOtherBuild([, script = '']: string[], folder = buildFolder): boolean {
   const other = resolve(script, '../..');
   return BUILD_NAME.test(basename(other)) && dirname(other) === dirname(folder) && other !== folder;
 }
 
-/** Keeps the files of this run until it has ended. */
+/** Marks this build as running, so that its files aren't deleted before the program has ended. */
 export function noteRun(folder = buildFolder): void {
   if (!BUILD_NAME.test(basename(folder))) return;
   const mark = join(folder, `${RUN}${process.pid}`);
   try {
     writeFileSync(mark, '');
   } catch {
-    // Who can't write here can't take the files away either.
+    // If this process can't write here, no other one can delete the files either.
     return;
   }
   process.once('exit', () => rmSync(mark, { force: true }));
 }
 
-/** Deletes what killed updates and builds have left: each is as large as the program. */
+/** Deletes what was left when an update or a build was killed. Each of these is as large as the program. */
 export function dropBrokenOff(dist: string): void {
   for (const name of readdirSync(dist)) {
     if (!name.startsWith(UNPACKED) && !name.endsWith(MAKING)) continue;
@@ -124,7 +143,10 @@ export function dropBrokenOff(dist: string): void {
   }
 }
 
-/** Deletes all but the newest builds, the former one, those that the launcher may start, and those that run. */
+/**
+ * Deletes old builds. It keeps the newest ones, the former one, those that the launcher may start, and all
+ * that are running.
+ */
 export function tidyBuilds(dist: string, kept: number, former = ''): void {
   const named = [former, nameIn(readEntry(dist, 'current')), nameIn(readEntry(dist, 'next'))];
   const builds = readdirSync(dist)
@@ -143,7 +165,7 @@ function remove(path: string): void {
   try {
     rmSync(path, { recursive: true, force: true });
   } catch (error) {
-    // Windows keeps what is open; the next look takes it.
+    // Windows doesn't delete open files. The next call deletes the rest.
     console.error(error);
   }
 }
@@ -159,7 +181,7 @@ function isAlive(id: number): boolean {
     process.kill(id, 0);
     return true;
   } catch (error) {
-    // Somebody else's.
+    // EPERM means that the process exists, but belongs to another user.
     return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
 }

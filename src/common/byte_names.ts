@@ -1,7 +1,8 @@
 /**
- * Names of files are bytes, and those from older systems are often no UTF-8. In a text each byte that belongs to
- * no character stands as a lone surrogate, which nothing else holds, and becomes that byte again on its way back.
- * Whoever shows such a name sees a replacement character.
+ * File names as texts without losing bytes. A file name consists of bytes, and names from older systems are
+ * often not valid UTF-8. In the text, each byte that belongs to no character is written as a lone surrogate,
+ * which occurs nowhere else, and is turned back into that byte. On the screen, it looks like a replacement
+ * character.
  */
 
 const CHARACTER_OR_BYTE =
@@ -10,7 +11,7 @@ const LONE_SURROGATE = /([\udc80-\udcff])/u;
 const SURROGATES = 0xdc00;
 const characters = new TextDecoder('utf-8', { ignoreBOM: true });
 
-/** Whether all else in it are whole characters. */
+/** Whether the text consists of whole characters, apart from such bytes. */
 export const isWholeName = (text: string): boolean =>
   text.split(LONE_SURROGATE).every((part, at) => at % 2 === 1 || part.isWellFormed());
 
@@ -28,19 +29,25 @@ export function textOfBytes(bytes: Buffer): string {
 
 export function bytesOfText(text: string): Buffer {
   const parts = text.split(LONE_SURROGATE);
-  // Every second one is a separator.
+  // Because of the group in `LONE_SURROGATE`, every second part is one of these bytes.
   return Buffer.concat(parts.map((part, at) => Buffer.from(part, at % 2 ? 'latin1' : 'utf8')));
 }
 
-/** Other systems take only whole characters: there each such byte becomes a replacement character. */
+/**
+ * Whether names keep such bytes on this system. Others accept only whole characters, and each byte becomes a
+ * replacement character.
+ */
 export const keepsNameBytes = process.platform === 'linux';
 
-/** The path as Node's file calls take it: they would write a replacement character for each such byte. */
+/**
+ * The path in the form that Node's file calls need. In a text, they would write a replacement character for
+ * each such byte.
+ */
 export function systemPath(path: string): string | Buffer {
   return keepsNameBytes && holdsBytes(path) ? bytesOfText(path) : path;
 }
 
-/** A name or path as one of those calls gives it when it is asked for a buffer. */
+/** The text for a name or path that one of Node's file calls has returned as a buffer. */
 export function textOfPath(bytes: Buffer): string {
   const text = bytes.toString();
   return text.includes('\ufffd') ? textOfBytes(bytes) : text;

@@ -6,8 +6,8 @@ import type { Shell, ShellWindow } from '../shell/types';
 import type { WindowControl } from '../types/window_control';
 
 /**
- * The process-wide handles. Start-up fills them in a fixed order; afterwards only the window and
- * the tray change theirs. Read a handle when you need it, never while a module loads.
+ * Handles that belong to the whole process. Start-up sets them in a fixed order; after that, only the window
+ * and the tray change theirs. Read a handle when you need it, never while a module loads.
  */
 interface Common {
   shell: Shell | null;
@@ -15,12 +15,12 @@ interface Common {
   mainWindow: ShellWindow | null;
   idGen: IdGenerator | null;
   dataSource: AppDatabase | null;
-  /** Opened by `agentDatabase`. */
+  /** Opened at the first call of `agentDatabase`. */
   agentDataSource: AppDatabase | null;
-  /** Opened by `transferDatabase`. */
+  /** Opened at the first call of `transferDatabase`. */
   transferDataSource: AppDatabase | null;
   store: JsonStore | null;
-  /** Null for the whole run when the device's document cannot be read. */
+  /** Null during the whole run if the file with this device's state can't be read. */
   deviceStore: JsonStore | null;
   trayAvailable: boolean;
 }
@@ -38,7 +38,7 @@ export const common: Common = {
   trayAvailable: false,
 };
 
-/** A handle that start-up has set; asking earlier is a mistake in the program. */
+/** Returns a handle that start-up has set. To ask for it earlier is a mistake in the program. */
 export function requireHandle<K extends keyof Common>(name: K): NonNullable<Common[K]> {
   const handle = common[name];
   if (handle === null || handle === undefined) throw new Error(`${name} is not open yet`);
@@ -48,7 +48,7 @@ export function requireHandle<K extends keyof Common>(name: K): NonNullable<Comm
 /** A new id for a row or a session. */
 export const newId = () => String(requireHandle('idGen').NextId());
 
-/** Sends an event to the page; without a window it is dropped, never kept for a later page. */
+/** Sends an event to the page. Without a window, the event is dropped and not kept for a later page. */
 export function sendToPage<C extends EventChannel>(channel: C, payload: EventPayload<C>): void {
   common.mainWindow?.contents.send(channel, payload);
 }

@@ -1,7 +1,7 @@
 /**
- * A path as one argument of a desktop entry's `Exec` line. Two rules apply one after the other: inside
- * quotes `"`, `` ` ``, `$` and `\` need a backslash and `%` is doubled; then the entry's own text form
- * doubles every backslash once more.
+ * Quotes a path as one argument in the `Exec` line of a desktop entry. Two rules apply, one after the other:
+ * inside quotes `"`, `` ` ``, `$` and `\` need a backslash and `%` is doubled; then every backslash is
+ * doubled once more, because the line is itself an escaped text.
  */
 export function quoteExecArgument(path: string): string {
   const quoted = path.replaceAll(/["`$\\]/g, '\\$&').replaceAll('%', '%%');

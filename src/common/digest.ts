@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 
-/** In lower-case hexadecimal digits. */
+/** The SHA-256 in lower-case hexadecimal digits. */
 export const sha256 = (content: Buffer | string) => createHash('sha256').update(content).digest('hex');
 
 export const isSha256 = (value: unknown): value is string =>

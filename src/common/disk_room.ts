@@ -1,8 +1,8 @@
 import { statfsSync } from 'node:fs';
 
 /**
- * What is free on a folder's disk. Null where nobody knows: the folders of many a network service have no size, and take
- * files all the same.
+ * The free space on a folder's disk; null where it is unknown. Many network drives report no size, but can
+ * still store files.
  */
 export function roomIn(folder: string | Buffer): { freeBlocks: bigint; blockSize: bigint } | null {
   const { blocks, bavail: freeBlocks, bsize: blockSize } = statfsSync(folder, { bigint: true });

@@ -3,8 +3,9 @@ import type { Duplex } from 'node:stream';
 import { TLSSocket } from 'node:tls';
 
 /**
- * Ends a line that carries nothing any more. The system would go on for minutes to send what it still holds, and a command
- * that arrives then meets what has been done since. A line that goes over another one has a way of its own to do that.
+ * Closes a connection that carries nothing any more, and discards what was still to be sent. Otherwise the
+ * system would try to send it for minutes, and an old command could arrive after newer ones. A connection
+ * inside another one has no such call and is just closed.
  */
 export function dropLine(line: Duplex & { resetAndDestroy?(): void }): void {
   const canReset = !(line instanceof TLSSocket || (line instanceof Socket && line.connecting));

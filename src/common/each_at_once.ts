@@ -1,6 +1,7 @@
 /**
- * Works on all of them, so many at once. After a failure nothing more begins, and what is under way has come to its end
- * before anybody hears of it: whoever tidies up then meets nothing that is still being written.
+ * Runs `work` for all items, `atOnce` of them at the same time. After a failure no further item begins. The
+ * error is thrown only when the running ones have ended, so that the caller can clean up without anything
+ * still being written.
  */
 export async function eachAtOnce<T>(
   all: T[] | AsyncGenerator<T>,

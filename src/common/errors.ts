@@ -1,13 +1,13 @@
-/** What to tell somebody of a failure: its message, or whatever was thrown in its place. */
+/** The message of an error, or the text of anything else that was thrown. */
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
-/** The same of a program that has failed, from what it has written. */
+/** The reason why a program has failed, found in its output. */
 export const reasonIn = (output: string): string =>
   /^\w*Error: (.+)/m.exec(output)?.[1] ?? output.trim().split('\n')[0] ?? '';
 
-/** A failure that the page tells from others by its code, not by its text. */
+/** An error that the page recognises by its code, not by its text. */
 export class CodedError<Code extends string | number = string | number> extends Error {
   constructor(
     message: string,
@@ -18,17 +18,22 @@ export class CodedError<Code extends string | number = string | number> extends 
   }
 }
 
-/** The last one is what a write-ahead log meets before anything is written. */
+/**
+ * The error codes for a full disk. The last one comes from a database with a write-ahead log, before anything
+ * is written.
+ */
 const DISK_FULL = ['ENOSPC', 'EDQUOT', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE'];
 
-/** Whatever else is wrong, a full disk is: of a file, a folder or a database. */
+/** Whether an error means that the disk is full, for a file, a folder or a database. */
 export function isDiskFull(error: unknown): boolean {
   const code = error instanceof Error && 'code' in error ? error.code : undefined;
   return DISK_FULL.includes(String(code));
 }
 
-/** A domain says no, in words for the person: a rule is broken, or a server that it asked has refused. */
+/**
+ * An expected refusal with a message for the person: a rule was broken, or a server has refused something.
+ */
 export class Refusal extends Error {}
 
-/** What another record refers to has been deleted. */
+/** A record refers to another one that has been deleted. */
 export class MissingRecord extends Refusal {}

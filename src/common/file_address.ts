@@ -1,4 +1,7 @@
-/** Addresses of files, as desktops hand them on. Their escapes stand for the bytes of the names. */
+/**
+ * Converts paths to `file:` addresses and back, as desktops use them. Their escapes stand for the bytes of
+ * the names.
+ */
 import { bytesOfText, holdsBytes, textOfPath } from './byte_names';
 
 export function addressOfPath(path: string): string {

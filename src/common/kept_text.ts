@@ -1,6 +1,6 @@
 import { say } from './say';
 
-/** As much of a text as there is room for: its beginning, or its two ends. */
+/** Keeps as much of a growing text as there is room for: its beginning, or its beginning and its end. */
 export class KeptText {
   private start = '';
   private end = '';
@@ -20,18 +20,19 @@ export class KeptText {
     const room = this.hasGap ? 0 : this.maxChars - this.endChars - this.start.length;
     this.start += text.slice(0, room);
     this.end += text.slice(room);
-    // Not at each block, or a long output would be copied over and over.
+    // The text is cut only now and then. If it were cut at each block, a long output would be copied over and
+    // over.
     if (this.end.length > 2 * this.endChars) this.cut();
   }
 
-  /** For a part with so many ends of lines that somebody else has left out already. */
+  /** Notes a gap of this many lines, for a part of the text that was left out before it came here. */
   skip(lines: number): void {
     this.leaveOut(this.end.length);
     this.hasGap = true;
     this.missingLines += lines;
   }
 
-  /** Begins anew. */
+  /** Returns the kept text, and begins a new one. */
   take(): { text: string; isCut: boolean } {
     const { isCut } = this;
     this.cut();

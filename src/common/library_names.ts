@@ -1,14 +1,14 @@
 import { bytesOfText, holdsBytes, textOfBytes } from './byte_names';
 
-/** What libraries read and write their texts with; Node's own types leave it out. */
+/** The methods by which libraries read and write texts. Node's types don't include them. */
 interface TextMethods {
   utf8Slice(start?: number, end?: number): string;
   utf8Write(text: string, offset?: number, length?: number): number;
 }
 
 /**
- * Libraries know the names in what they read and write as texts only. In this thread they keep all their bytes, until
- * the given function is called.
+ * Makes libraries keep all bytes of file names, although they handle them as texts. This changes `Buffer` in
+ * the present thread, until the returned function is called.
  */
 export function keepBytesOfNames(): () => void {
   const methods = Buffer.prototype as unknown as TextMethods;

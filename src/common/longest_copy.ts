@@ -1,5 +1,6 @@
 /**
- * How long after its beginning new content may still be on its way into a file that is on the same disk, for a slow one.
- * Who changes the file later than that is somebody else, also where the copy was cut off.
+ * The longest time that copying new content into a file on the same disk can take, for a slow disk. If the
+ * file changes later than that after the beginning, somebody else has changed it, even if the copy was
+ * interrupted.
  */
 export const longestCopyMs = (bytes: number): number => 5000 + bytes / 2000;

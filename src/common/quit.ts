@@ -1,4 +1,7 @@
-/** What everybody together gets at a quit to save and close; a hanging server must not keep the program alive. */
+/**
+ * How long everything together may take at a quit to save and close. A server that hangs must not keep the
+ * program running.
+ */
 const LIMIT_MS = 2500;
 
 interface Release {
@@ -10,8 +13,8 @@ const releases = new Set<Release>();
 let underWay = false;
 
 /**
- * True from the first word of a quit, until a window refuses it. The page's document ends ahead of every release: only
- * this tells whoever waits for that whether the page comes back.
+ * True from the beginning of a quit until a window refuses it. The page's document ends before `onQuit` is
+ * called. Code that runs at that moment learns only by this whether the page comes back.
  */
 export const isQuitting = (): boolean => underWay;
 
@@ -20,8 +23,8 @@ export function noteQuit(isUnderWay: boolean): void {
 }
 
 /**
- * Calls `letGo` when the program ends: every window has agreed to close, and nobody can call it back any
- * more. The name is for the log. Gives back the way to stop that.
+ * Calls `letGo` when the program ends. By then every window has agreed to close, and nothing can stop the
+ * quit. The name is for the log. Returns the function that cancels this.
  */
 export function onQuit(name: string, letGo: () => unknown): () => void {
   const release = { name, letGo };
@@ -29,7 +32,7 @@ export function onQuit(name: string, letGo: () => unknown): () => void {
   return () => void releases.delete(release);
 }
 
-/** All at once, and whoever fails takes no time from the others. */
+/** Calls all of them at the same time, so that one that hangs or fails takes no time from the others. */
 export async function releaseForQuit(): Promise<void> {
   const holding = new Set(releases);
   const all = [...releases].map(async (release) => {

@@ -1,6 +1,7 @@
 /**
- * Of a name or a line that a server sends, in characters; no disk has longer names. The browser takes ever longer to draw
- * accents that pile up on one letter, 100,000 of them ten seconds, and the window stands still meanwhile.
+ * The most characters of a name or a line that a server sends. No disk has longer names. The browser takes
+ * very long to draw many accents on one letter, ten seconds for 100,000 of them, and the window stands still
+ * meanwhile.
  */
 const LONGEST = 2000;
 

@@ -1,12 +1,19 @@
-/** With a word now and then, the other side could hold whoever waits for ever. */
+/**
+ * The longest time that a login may take. Without it, a server that says something now and then could hold up
+ * the program forever.
+ */
 export const LONGEST_LOGIN_MS = 120_000;
-/** A server that says nothing for so long is gone, or the line to it; a slow one only takes its time. */
+/**
+ * If a server says nothing for this long, it is gone, or the connection is. A slow server only takes its
+ * time.
+ */
 const LONGEST_SILENCE_MS = 30_000;
 const LOOKS = 10;
 
 /**
- * Ends a login, or another wait, when the other side has said nothing for so long. Looks are counted, not time: what
- * has come while this program stood still has yet to be read. It rests while a person is being asked.
+ * Ends a login, or another wait, when the other side has been silent for too long. It counts looks instead of
+ * measuring time: if this program stood still, it has yet to read what has arrived meanwhile. Stop it while a
+ * person is being asked.
  */
 export class SilenceLimit {
   private timer: NodeJS.Timeout | undefined;
@@ -16,7 +23,7 @@ export class SilenceLimit {
 
   constructor(
     private readonly silenceMs: number,
-    /** Grows with all that the other side says. */
+    /** Returns a number that grows with everything that the other side sends. */
     private readonly answers: () => number,
     private readonly onEnd: () => void,
     private readonly longestMs = LONGEST_LOGIN_MS,
@@ -46,7 +53,7 @@ export class SilenceLimit {
   }
 }
 
-/** Waits for some work, however long it takes, but not for a server that has stopped answering. */
+/** Waits for some work, however long it takes. Fails only when the server has stopped answering. */
 export async function unlessSilent<T>(
   work: Promise<T>,
   answers: () => number,

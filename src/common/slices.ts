@@ -1,12 +1,15 @@
 import { setTimeout as rest } from 'node:timers/promises';
 
-/** A key typed in a terminal passes the main process several times, and may wait for a slice each time. */
+/**
+ * How long a slice may take. A key typed in a terminal passes through the main process several times, and may
+ * have to wait for a slice each time.
+ */
 const SLICE_MS = 0.5;
 const REST_MS = 2;
 
 /**
- * Calls `step`, which does a little and says whether more is left, and lets everybody else have a turn in between.
- * `untilReady` may hold up the next slice.
+ * Calls `step` again and again, in short slices with pauses for all other work. Each call does a little, and
+ * returns whether more is left. The next slice waits for `untilReady`.
  */
 export async function inSlices(step: () => boolean, untilReady?: () => Promise<void>): Promise<void> {
   for (;;) {
@@ -19,7 +22,7 @@ export async function inSlices(step: () => boolean, untilReady?: () => Promise<v
   }
 }
 
-/** Does something to each of thousands. */
+/** Runs `work` for thousands of items without holding up other work. */
 export async function eachInSlices<T>(items: Iterable<T>, work: (item: T) => void): Promise<void> {
   const left = items[Symbol.iterator]();
   await inSlices(() => {

@@ -3,7 +3,7 @@ import { hostAndPort } from '../rules/typed_address';
 import { CodedError, messageOf, Refusal } from './errors';
 import { say } from './say';
 
-/** What the system says by code, for a file or for a connection. */
+/** The texts for the system's error codes, about files and connections. */
 const REASONS: Record<string, PlainTextCode> = {
   ENOENT: 'NO_SUCH_FILE',
   EACCES: 'NO_PERMISSION',
@@ -38,19 +38,19 @@ const REASONS: Record<string, PlainTextCode> = {
   CERT_HAS_EXPIRED: 'CERTIFICATE_EXPIRED',
 };
 
-/** What an error of the system is about: a file, or an address. */
+/** The fields of a system error that say what it is about: a file or an address. */
 interface Subject {
   code?: unknown;
   path?: unknown;
   address?: unknown;
   port?: unknown;
-  /** Of one without an address. */
+  /** Set when the error has no address. */
   hostname?: unknown;
 }
 
-/** Why something has failed, in the person's language where the cause is a known one. */
+/** Why something has failed. Known causes are in the person's language. */
 export function reasonOf(error: unknown): string {
-  // Its text says more than the code does.
+  // The text of such an error says more than its code.
   if (error instanceof CodedError) return error.message;
   const { code, path, address, port, hostname } = (error instanceof Error ? error : {}) as Subject;
   const text = typeof code === 'string' && Object.hasOwn(REASONS, code) ? REASONS[code] : undefined;
@@ -61,8 +61,8 @@ export function reasonOf(error: unknown): string {
 }
 
 /**
- * What a person is told of a failure. Whatever no domain has foreseen goes to the log; of it the system's own
- * reason is passed on, such as a full disk, and never those of a mistake in the program.
+ * The message that a person gets for a failure. An unforeseen error goes to the log. The person is told its
+ * reason only if it comes from the system, such as a full disk, and not if it is a mistake in the program.
  */
 export function tellFailure(error: unknown): string {
   if (error instanceof Refusal || error instanceof CodedError) return error.message;
@@ -70,7 +70,10 @@ export function tellFailure(error: unknown): string {
   return isSystemError(error) ? reasonOf(error) : say('PROGRAM_ERROR');
 }
 
-/** Of a file or a connection. Node's own complaints about a call have codes too. */
+/**
+ * Whether an error comes from the system, about a file or a connection. Node's own errors about wrong calls
+ * have codes, too, which begin with `ERR_`.
+ */
 function isSystemError(error: unknown): error is Error {
   return (
     error instanceof Error &&

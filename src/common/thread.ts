@@ -1,10 +1,13 @@
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 
-/** Beside the main process in every build; tests name the ones that they have made. */
+/**
+ * The folder with the scripts of the worker threads. In a build they are beside the main process; tests set
+ * the folder that they have built.
+ */
 const FOLDER: string = import.meta.env.VITE_THREADS ?? import.meta.dirname;
 
-/** Never keeps the program open. */
+/** Starts a worker thread that doesn't keep the program running. */
 export function startThread(
   name:
     | 'agent_text_thread'

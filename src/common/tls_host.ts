@@ -1,4 +1,7 @@
 import { isIP } from 'node:net';
 
-/** The other side of a TLS connection must prove that it is this host. Only names are asked for, never addresses. */
+/**
+ * Options that make the other side of a TLS connection prove that it is this host. `servername` can only be a
+ * name, never an address.
+ */
 export const proofOf = (host: string) => ({ host, ...(isIP(host) ? {} : { servername: host }) });

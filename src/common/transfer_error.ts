@@ -24,44 +24,52 @@ export const TRANSFER_ERROR_CODES = [
   'SFTP_TRANSFER_TYPE_MISMATCH',
   'SFTP_TRANSFER_RETRY_EXPIRED',
   'SFTP_TRANSFER_ARCHIVE_UNSAFE',
-  /** A file was rewritten while it waited for its turn or was being sent. */
+  /** The source file was changed while it waited for its turn or was being sent. */
   'SFTP_TRANSFER_SOURCE_CHANGED',
-  /** There is room for the new content only in the place of the old one. A retry asks whether to risk that. */
+  /**
+   * The disk has no room for the new content beside the old one, only in its place. A retry asks the person
+   * whether to risk that.
+   */
   'SFTP_TRANSFER_NO_ROOM_BESIDE',
-  /** A part of the new content stands at the target. */
+  /** Only a part of the new content is at the target. */
   'SFTP_TRANSFER_INCOMPLETE',
-  /** The connection or the program ended before its turn had come. */
+  /** The connection or the program ended before the transfer's turn had come. */
   'SFTP_TRANSFER_NOT_BEGUN',
-  /** The server said no to a step, and the protocol has no word for why. */
+  /** The server refused a step, and the protocol has no code for the reason. */
   'SFTP_TRANSFER_REFUSED',
-  /** It is too long for the target's file system, or has characters that this doesn't take. */
+  /** The name is too long for the target's file system, or has characters that it doesn't accept. */
   'SFTP_TRANSFER_NAME_REFUSED',
   'SFTP_TRANSFER_READ_ONLY_DISK',
   'SFTP_TRANSFER_DISK_FAILED',
-  /** The server took everything and kept less. */
+  /** The server accepted everything, but the file there is smaller. */
   'SFTP_TRANSFER_NOT_STORED',
   /** The server could not pack or unpack a folder. */
   'SFTP_TRANSFER_ARCHIVE_FAILED',
-  /** A socket, a pipe or a device; in a folder that goes over FTP also a link. */
+  /**
+   * The item is a socket, a pipe or a device. In a folder that is transferred by FTP, it may also be a link.
+   */
   'SFTP_TRANSFER_NO_FILE',
-  /** The target's disk reads its name like that of something else that goes there. */
+  /** The target's disk doesn't distinguish the name from that of another item of the same transfer. */
   'SFTP_TRANSFER_NAMES_ALIKE',
-  /** The target's disk holds no links. */
+  /** The target's disk can't store links. */
   'SFTP_TRANSFER_LINK_REFUSED',
-  /** The target's disk holds no file of this size. */
+  /** The target's disk can't store a file of this size. */
   'SFTP_TRANSFER_FILE_TOO_LARGE',
-  /** Links go along with the folder that they are in. */
+  /** A single link can't be transferred. Links are transferred only within their folder. */
   'SFTP_TRANSFER_LINK_ALONE',
 ] as const;
 
 export type TransferErrorCode = (typeof TRANSFER_ERROR_CODES)[number];
 
-/** Carries its code alone: no path, no host and no text of the system leaves the file transfers. */
+/** An error of a file transfer. Only its code is passed on: no path, no host and no text of the system. */
 export class TransferError extends CodedError<TransferErrorCode> {
   constructor(
     code: TransferErrorCode,
     options?: ErrorOptions,
-    /** The one that was the reason: of several, or in a folder and from that on. */
+    /**
+     * The file that caused the error, when there are several. For one inside a folder, the path begins with
+     * that folder.
+     */
     readonly file?: string,
   ) {
     super(code, code, options);
@@ -69,8 +77,8 @@ export class TransferError extends CodedError<TransferErrorCode> {
 }
 
 /**
- * The system's codes, the numbers of the SFTP protocol, and what putting a file, moving a piece of it and running a
- * command fail with.
+ * The transfer's code for each error code of the system, each status number of the SFTP protocol, and each
+ * code for a failed write, a failed piece of a file or a failed command.
  */
 const CODES = new Map<unknown, TransferErrorCode>([
   ['ENOENT', 'SFTP_TRANSFER_PATH_MISSING'],
@@ -107,12 +115,12 @@ const CODES = new Map<unknown, TransferErrorCode>([
 
 export function transferErrorCode(error: unknown): TransferErrorCode {
   const code = error instanceof Error && 'code' in error ? error.code : undefined;
-  // Also what the helper program fails with, of which only the code comes over.
+  // Errors from the helper program arrive with only their code, so the error's class isn't checked.
   const own = TRANSFER_ERROR_CODES.find((one) => one === code);
   return own ?? CODES.get(code) ?? 'SFTP_TRANSFER_FAILED';
 }
 
-/** Runs some work whose every failure leaves it as one of the transfers' own. */
+/** Runs some work, and turns every error into one with a code of the transfers. */
 export async function withTransferCode<T>(work: () => Promise<T>): Promise<T> {
   try {
     return await work();
@@ -122,17 +130,20 @@ export async function withTransferCode<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
-/** A path that may not be looked at is no missing one. */
+/**
+ * Returns null if an error means that the path doesn't exist, and throws any other error. A path without
+ * permission to look at it doesn't count as missing.
+ */
 export function nullWhenMissing(error: unknown): null {
   if (transferErrorCode(error) === 'SFTP_TRANSFER_PATH_MISSING') return null;
   throw error;
 }
 
-/** The history can't be stored, and has said so itself. */
+/** Whether the error is about the history, which has already told the person that it can't be stored. */
 export function isToldByHistory(error: unknown): boolean {
   return ['SFTP_TRANSFER_WRITE_FAILED', 'SFTP_TRANSFER_STATE_INVALID'].includes(transferErrorCode(error));
 }
 
-/** What something was to replace is no longer what the person has agreed to replace. */
+/** Whether a file that was to be replaced is no longer the one that the person has agreed to replace. */
 export const isTargetChanged = (error: unknown): boolean =>
   error instanceof TransferError && error.code === 'SFTP_TRANSFER_TARGET_CHANGED';

@@ -1,6 +1,6 @@
 import { escapedPath } from './file_address';
 
-/** What all desktops of Linux keep beside an item in the trash, to tell where it was. */
+/** The text file that all Linux desktops keep beside an item in the trash. It says where the item was. */
 export function trashInfo(origin: string): string {
   const now = new Date();
   const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);

@@ -1,6 +1,6 @@
 /**
- * What `work` gives, or at once the signal's reason when nobody waits for it any more. A call on a dead
- * network drive never returns; its late outcome is dropped.
+ * Waits for `work`, or fails with the signal's reason as soon as that fires. A call on a dead network drive
+ * never returns; if it does so late, the result is dropped.
  */
 export async function untilAborted<T>(signal: AbortSignal | undefined, work: Promise<T>): Promise<T> {
   if (!signal) return work;

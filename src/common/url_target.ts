@@ -1,4 +1,4 @@
-/** Where the connection for an address goes: the host without the brackets that IPv6 needs there. */
+/** The host to connect to for a URL, without the brackets that an IPv6 address has there. */
 export const hostOf = ({ hostname }: URL): string => hostname.replace(/^\[|\]$/g, '');
 
 export const portOf = ({ protocol, port }: Pick<URL, 'protocol' | 'port'>): number =>

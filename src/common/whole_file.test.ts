@@ -20,7 +20,7 @@ test('a file is replaced for its owner alone, and no other file of the folder is
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const [file, theirs] = [join(folder, 'records.json'), join(folder, 'records.json.tmp')];
   writeFileSync(theirs, 'theirs');
-  // As a killed process leaves it.
+  // The draft that a killed process would leave.
   const left = draftNameOf('records.json');
   expect(isBesideName(left)).toBe(true);
   writeFileSync(join(folder, left), 'a part');

@@ -13,8 +13,9 @@ import { draftNameOf } from './beside_name';
 import { systemPath, textOfPath } from './byte_names';
 
 /**
- * Replaces a file's text for its owner alone. It is on the disk before this returns, and a crash leaves
- * the old text or the new one, never a part. A link stays one, and what it leads to gets the text.
+ * Replaces the text of a file, which only its owner can read. The text is on the disk before this returns,
+ * and after a crash the file has either the old text or the new one. If the path is a link, the link stays,
+ * and its target gets the text.
  */
 export function writeWholeFile(path: string, text: string): void {
   const target = followLink(path);
@@ -36,12 +37,12 @@ export function writeWholeFile(path: string, text: string): void {
   }
 }
 
-/** The file that a path leads to, which may not exist yet. */
+/** The file that a path leads to, even if it doesn't exist yet. */
 function followLink(path: string): string {
   try {
     return textOfPath(realpathSync(systemPath(path), 'buffer'));
   } catch {
-    // No file is there yet, at the path itself or where a link leads.
+    // There is no file yet, at the path itself or at the target of the link.
     try {
       return resolve(dirname(path), textOfPath(readlinkSync(systemPath(path), 'buffer')));
     } catch {

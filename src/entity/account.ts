@@ -1,15 +1,21 @@
 import { integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { baseColumns } from './base';
 
-/** The lock screen of this installation: one row, which never travels. */
+/** The lock screen of this installation. It has one row, which is never synced. */
 export const Account = sqliteTable('accounts', {
   ...baseColumns,
-  /** A hash; empty while there is no password. While the lock is on, the key of all secrets, wrapped by the password. */
+  /**
+   * A hash of the password; empty while there is none. While the lock is on, this is the key of all secrets,
+   * encrypted by the password.
+   */
   password: text('password').notNull().default(''),
-  /** 1 while the lock is on, which it can only be with a password. */
+  /** 1 while the lock is on, which needs a password. */
   status: integer('status').notNull().default(0),
-  /** Encrypted with the key in force: those of earlier locks. */
+  /** The keys of earlier locks, encrypted by the present key. */
   formerKeys: text('former_keys').notNull().default(''),
-  /** JSON: locks that somebody has gone on without. Who remembers the password gets their secrets back. */
+  /**
+   * Earlier locks whose password was forgotten, as JSON. A person who remembers the password later gets its
+   * secrets back.
+   */
   forgotten: text('forgotten').notNull().default(''),
 });

@@ -10,7 +10,7 @@ export const AgentMemory = sqliteTable(
     ...baseColumns,
     kind: text('kind').$type<AgentMemoryKind>().notNull().default('episodic'),
     scope: text('scope').$type<AgentMemoryScope>().notNull().default('global'),
-    /** The saved host that it is about; empty for a global one. */
+    /** The saved host that the memory is about; empty for a global one. */
     terminalId: text('terminal_id').notNull().default(''),
     content: encryptedText('content').notNull().default(''),
     /** A JSON list. */
@@ -19,17 +19,17 @@ export const AgentMemory = sqliteTable(
     source: text('source').notNull().default('manual'),
     /** From 0 to 1. */
     confidence: real('confidence').notNull().default(1),
-    /** ISO 8601, UTC; empty when it never expires. */
+    /** An ISO 8601 time in UTC; empty when the memory never expires. */
     expiresAt: text('expires_at').notNull().default(''),
     status: text('status').$type<AgentMemoryStatus>().notNull().default('active'),
-    /** The same for memories that say the same. */
+    /** Equal for memories with the same meaning. */
     fingerprint: text('fingerprint').notNull().default(''),
   },
   (table) => [
     uniqueIndex('agent_memories_fingerprint').on(table.fingerprint),
-    // The newest of a place are looked for without reading any text.
+    // Finds the newest memories about a host without reading any text.
     index('agent_memories_newest').on(table.status, table.scope, table.terminalId, table.updatedTime),
-    // Deleting runs asks what came from them.
+    // When runs are deleted, this index finds the memories that came from them.
     index('agent_memories_source_run').on(table.sourceRunId),
   ],
 );

@@ -4,21 +4,24 @@ import type { AgentApprovalStatus, AgentGrantStatus, AgentToolCallStatus } from 
 import { baseColumns } from './base';
 import { encryptedText } from './encrypted';
 
-/** Each tool call that a model asked for. Written before the tool begins, so that none is carried out twice. */
+/**
+ * Calls of tools that a model has asked for. Each is written down before the tool begins, so that none is
+ * carried out twice.
+ */
 export const AgentToolCall = sqliteTable(
   'agent_tool_calls',
   {
     ...baseColumns,
     runId: text('run_id').notNull(),
-    /** The model's id of the call. */
+    /** The model's id for the call. */
     callId: text('call_id').notNull(),
     toolName: text('tool_name').notNull(),
     toolVersion: text('tool_version').notNull().default('1.0.0'),
-    /** A resource reference as JSON; empty when it acts on none. */
+    /** A resource reference as JSON; empty when the call acts on no resource. */
     targetRef: text('target_ref').notNull().default(''),
-    /** JSON without secrets; of changes on this machine a summary. */
+    /** The arguments as JSON, without secrets. For changes on this machine this is only a summary. */
     arguments: encryptedText('arguments').notNull().default(''),
-    /** Of the exact arguments, which aren't kept. */
+    /** The digest of the exact arguments, which aren't stored themselves. */
     argumentHash: text('argument_hash').notNull().default(''),
     risk: text('risk').$type<AgentToolRisk>().notNull().default('read'),
     status: text('status').$type<AgentToolCallStatus>().notNull().default('pending'),
@@ -34,7 +37,7 @@ export const AgentToolCall = sqliteTable(
   (table) => [uniqueIndex('agent_tool_calls_call').on(table.runId, table.callId)],
 );
 
-/** What the person decided on a tool call that had to wait. */
+/** The person's decisions on calls that had to wait for approval. */
 export const AgentApproval = sqliteTable(
   'agent_approvals',
   {
@@ -51,13 +54,13 @@ export const AgentApproval = sqliteTable(
     argumentHash: text('argument_hash').notNull().default(''),
     status: text('status').$type<AgentApprovalStatus>().notNull().default('pending'),
     grantScope: text('grant_scope').$type<AgentGrantScope>().notNull().default('once'),
-    /** ISO 8601, UTC. */
+    /** An ISO 8601 time in UTC. */
     decidedAt: text('decided_at').notNull().default(''),
   },
   (table) => [uniqueIndex('agent_approvals_call').on(table.runId, table.toolCallId)],
 );
 
-/** What later calls of the same run may do without asking once more. */
+/** Permissions by which later calls of the same run need no new approval. */
 export const AgentPermissionGrant = sqliteTable(
   'agent_permission_grants',
   {
@@ -67,12 +70,15 @@ export const AgentPermissionGrant = sqliteTable(
     targetRef: text('target_ref').notNull().default(''),
     toolName: text('tool_name').notNull(),
     toolVersion: text('tool_version').notNull().default('1.0.0'),
-    /** Empty where the tool is allowed whatever its arguments are, "root" where every change as root is. */
+    /**
+     * The digest of the arguments that are allowed. Empty allows the tool with any arguments, and "root"
+     * allows every change as root.
+     */
     argumentHash: text('argument_hash').notNull().default(''),
     risk: text('risk').$type<AgentToolRisk>().notNull().default('controlled'),
     scope: text('scope').$type<Exclude<AgentGrantScope, 'once'>>().notNull().default('tool_run'),
     status: text('status').$type<AgentGrantStatus>().notNull().default('active'),
-    /** ISO 8601, UTC, like `revokedAt`. */
+    /** An ISO 8601 time in UTC, like `revokedAt`. */
     expiresAt: text('expires_at').notNull().default(''),
     revokedAt: text('revoked_at').notNull().default(''),
   },

@@ -1,6 +1,6 @@
 import { text } from 'drizzle-orm/sqlite-core';
 
-/** The columns that every table of both databases starts with. */
+/** The columns with which most tables begin. */
 export const baseColumns = {
   id: text('id').primaryKey().notNull(),
   createdTime: text('created_time').notNull().default(''),

@@ -3,10 +3,13 @@ import { baseColumns } from './base';
 import { encryptedText } from './encrypted';
 
 /**
- * What one sync leaves for the next: changes of our own that will come back, foreign ones that failed or came for
- * something that is deleted here, deletions that may have gone too far, records that belong to another account, or that
- * the history makes anew, how far it has been taken over, also at a sign-out, and the lists, the ages of fields and the
- * times of their last changes as it has left them.
+ * Notes that one sync leaves for the next. They are about:
+ * - own changes that will come back from the cloud;
+ * - changes from other devices that have failed, or that are about a record deleted here;
+ * - deletions that may have gone too far;
+ * - records that belong to another account, or that the history creates anew;
+ * - how far the history has been taken over, also at a sign-out;
+ * - the lists, the ages of fields and the times of their last changes, as the sync has left them.
  */
 export const CloudSyncNote = sqliteTable(
   'cloud_sync_notes',
@@ -32,7 +35,7 @@ export const CloudSyncNote = sqliteTable(
     extId: text('ext_id').notNull(),
     action: text('action').notNull(),
     value: encryptedText('value').notNull(),
-    /** Whose record or position it is. */
+    /** The account that the record or the position belongs to. */
     account: text('account').notNull().default(''),
     serverSeq: integer('server_seq').notNull().default(0),
   },

@@ -3,13 +3,13 @@ import { baseColumns } from './base';
 import { encryptedText } from './encrypted';
 import { groupTable, positionTable } from './positions';
 
-/** Shell commands that are kept for reuse. */
+/** Shell commands that the person has saved. */
 export const Command = sqliteTable('commands', {
   ...baseColumns,
   name: text('name').notNull().default(''),
-  /** Many hold a password or a token. */
+  /** The command itself. It is encrypted, since many contain a password or a token. */
   value: encryptedText('value').notNull().default(''),
-  /** The empty text is the top level. */
+  /** An empty id stands for the top level. */
   groupId: text('group_id'),
 });
 

@@ -1,13 +1,13 @@
 import { index, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 
-/** What lies for a time beside somebody's files, here and on servers. */
+/** Temporary files next to a person's files, here and on servers. */
 export const FileBesideEntity = sqliteTable(
   'files_beside',
   {
     id: text('id').primaryKey().notNull(),
-    /** This machine, or a server as one login reaches it. */
+    /** The machine: this one, or a server as a certain login reaches it. */
     place: text('place').notNull(),
-    /** JSON, since a path may hold what is no UTF-8. */
+    /** JSON, because a path may contain bytes that aren't valid UTF-8. */
     record: text('record').notNull(),
   },
   (table) => [index('files_beside_place').on(table.place)],

@@ -3,7 +3,7 @@ import { baseColumns } from './base';
 import { encryptedText, lockedText } from './encrypted';
 import { groupTable, positionTable } from './positions';
 
-/** Saved FTP connections; `types/saved_ftp.ts` names the values of their numbers. */
+/** Saved FTP connections. The meanings of the numbers are in `types/saved_ftp.ts`. */
 export const FtpConnection = sqliteTable('ftp_connections', {
   ...baseColumns,
   name: text('name').notNull().default(''),
@@ -13,13 +13,13 @@ export const FtpConnection = sqliteTable('ftp_connections', {
   pass: encryptedText('pass').notNull().default(''),
   anonymous: integer('anonymous').notNull().default(0),
   secure: integer('secure').notNull().default(0),
-  /** Seconds. */
+  /** In seconds. */
   timeout: integer('timeout').notNull().default(15),
   keepAlive: integer('keep_alive').notNull().default(0),
-  /** Seconds. */
+  /** In seconds. */
   keepAliveInterval: integer('keep_alive_interval').notNull().default(30),
   ipProtocol: integer('ip_protocol').notNull().default(0),
-  /** The empty text is the top level. */
+  /** An empty id stands for the top level. */
   groupId: text('group_id'),
   proxyType: integer('proxy_type').notNull(),
   /** The proxy may have been deleted since. */

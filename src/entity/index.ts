@@ -1,6 +1,4 @@
-/**
- * The tables of all databases, named one by one, so that no table is ever created in two files.
- */
+/** The tables of all databases. They are listed one by one, so that no table is created in two files. */
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { Account } from './account';
 import { AgentArtifact } from './agent_artifact';
@@ -22,7 +20,7 @@ import { Terminal } from './terminal';
 import { TerminalCredential } from './terminal_credential';
 import { TransferQueue, TransferTask } from './transfer';
 
-/** `db/app.db`: the saved configuration, which takes part in cloud sync. */
+/** The tables of `db/app.db`: the saved configuration, which takes part in cloud sync. */
 export const APP_ENTITIES: SQLiteTable[] = [
   Account,
   AiModelEntity,
@@ -44,7 +42,7 @@ export const APP_ENTITIES: SQLiteTable[] = [
   TermGroupClosure,
 ];
 
-/** `db/agent.db`: the agent's run data, which never leaves this machine. */
+/** The tables of `db/agent.db`: the data of the agent's runs, which never leaves this machine. */
 export const AGENT_ENTITIES: SQLiteTable[] = [
   AgentConversation,
   AgentRun,
@@ -58,5 +56,5 @@ export const AGENT_ENTITIES: SQLiteTable[] = [
   AgentFileChange,
 ];
 
-/** `db/transfers.db`: the transfers of this machine and what lies beside, which change many times a second. */
+/** The tables of `db/transfers.db`: transfers and temporary files, which change many times a second. */
 export const TRANSFER_ENTITIES: SQLiteTable[] = [TransferQueue, TransferTask, FileBesideEntity];

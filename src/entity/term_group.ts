@@ -1,16 +1,19 @@
 import { integer, primaryKey, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { baseColumns } from './base';
 
-/** Groups of saved hosts, one inside another to any depth. */
+/** Groups of saved hosts. They can contain other groups, to any depth. */
 export const TermGroup = sqliteTable('term_groups', {
   ...baseColumns,
   name: text('name').notNull().default(''),
-  /** Counts from 1 among the groups of the same parent. */
+  /** The position among the groups of the same parent, from 1. */
   sort: integer('sort').notNull().default(0),
   parentId: text('parentId'),
 });
 
-/** Each group with itself and with every group above it, so that a whole subtree is one look-up. */
+/**
+ * Pairs of each group with itself and with every group above it, so that a whole subtree is found by one
+ * query.
+ */
 export const TermGroupClosure = sqliteTable(
   'term_groups_closure',
   {

@@ -2,11 +2,11 @@ import { integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { baseColumns } from './base';
 import { encryptedText } from './encrypted';
 
-/** Logins that are kept once and used by many hosts. */
+/** Shared logins, which many hosts can use. */
 export const TerminalCredential = sqliteTable('terminal_credentials', {
   ...baseColumns,
   name: text('name').notNull().default(''),
-  /** 0 password, 1 private key. */
+  /** 0 is a password, 1 a private key. */
   auType: integer('au_type').notNull().default(0),
   user: text('user').notNull().default(''),
   pass: encryptedText('pass').notNull().default(''),

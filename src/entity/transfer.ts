@@ -1,10 +1,10 @@
 import { integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 
-/** What each queue of transfers keeps beside its tasks. */
+/** The data of each queue of transfers, apart from its tasks. */
 export const TransferQueue = sqliteTable('transfer_queues', {
   name: text('name').primaryKey().notNull(),
   schemaVersion: integer('schema_version').notNull(),
-  /** Counts the queue's changes. */
+  /** A number that grows with each change of the queue. */
   revision: integer('revision').notNull(),
   /** JSON. */
   settings: text('settings').notNull(),
@@ -14,7 +14,7 @@ export const TransferQueue = sqliteTable('transfer_queues', {
 export const TransferTask = sqliteTable(
   'transfer_tasks',
   {
-    /** The order in which they came. */
+    /** The order in which the tasks were created. */
     position: integer('position').primaryKey(),
     queue: text('queue').notNull(),
     taskId: text('task_id').notNull(),
