@@ -22,7 +22,7 @@ export const AgentMemory = sqliteTable(
     /** An ISO 8601 time in UTC; empty when the memory never expires. */
     expiresAt: text('expires_at').notNull().default(''),
     status: text('status').$type<AgentMemoryStatus>().notNull().default('active'),
-    /** Equal for memories with the same meaning. */
+    /** A digest that is equal for memories with the same text. */
     fingerprint: text('fingerprint').notNull().default(''),
   },
   (table) => [

@@ -43,7 +43,7 @@ export const AgentApproval = sqliteTable(
   {
     ...baseColumns,
     runId: text('run_id').notNull(),
-    /** The model's id of the call, not that of its row. */
+    /** The model's id for the call, not the id of its row. */
     toolCallId: text('tool_call_id').notNull(),
     terminalId: text('terminal_id').notNull().default(''),
     targetRef: text('target_ref').notNull().default(''),

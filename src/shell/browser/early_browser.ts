@@ -48,9 +48,9 @@ export function takeEarlyBrowser(profile: string, command: string): EarlyBrowser
   if (!pid) return null;
   const output = new Socket({ fd: OUTPUT, readable: false, writable: true });
   const input = new Socket({ fd: INPUT, readable: true, writable: false });
-  // The launcher has become this process.
+  // The file has this process's id, since the launcher has become this process.
   if (readText(join(profile, `${EARLY}${process.pid}`)) === command) return { pid, output, input };
-  // A newer program has other wishes, or the person another look.
+  // The command differs after an update, or when the person has chosen another look.
   endAtOnce(pid);
   for (const end of [output, input]) end.on('error', () => {}).destroy();
   return null;

@@ -49,8 +49,7 @@ interface OpenView {
 export class BrowserViews {
   private readonly awaited = new Map<string, (page: DevToolsSession) => void>();
   private readonly taken = new Set<number>();
-  /** By the ids of their pages. */
-  private readonly open = new Map<string, OpenView>();
+  private readonly viewsByPageId = new Map<string, OpenView>();
   /** For each page, the browser's id for the place where it stores its data. */
   private readonly stores = new WeakMap<DevToolsSession, string | undefined>();
   private proxy: Promise<ViewProxy> | undefined;
@@ -67,7 +66,7 @@ export class BrowserViews {
   readonly take = (page: DevToolsSession, target: Target): boolean => {
     const title = [...this.awaited.keys()].find((one) => target.url.includes(one));
     this.stores.set(page, target.browserContextId);
-    const opener = this.open.get(target.openerId ?? '') ?? this.findShown(target);
+    const opener = this.viewsByPageId.get(target.openerId ?? '') ?? this.findShown(target);
     if (title) {
       this.awaited.get(title)?.(page);
       this.awaited.delete(title);
@@ -123,13 +122,13 @@ export class BrowserViews {
     const [over, page] = await Promise.all([window, opened]);
     const view = new BrowserView(page, over, bounds);
     const open: OpenView = { view, page, site, wanted: undefined };
-    this.open.set(page.targetId, open);
+    this.viewsByPageId.set(page.targetId, open);
     site.pages.add(page);
     page.on('event', ({ method, params }) => {
       if (method === 'Page.windowOpen') open.wanted = params as unknown as WantedWindow;
     });
     page.once('closed', () => {
-      this.open.delete(page.targetId);
+      this.viewsByPageId.delete(page.targetId);
       site.pages.delete(page);
       if (site.pages.size === 0) site.release();
     });
@@ -192,7 +191,7 @@ export class BrowserViews {
   private findShown({ url, browserContextId }: Target): OpenView | undefined {
     if (url.startsWith('devtools:')) return undefined;
     const isIt = ({ page, view }: OpenView) => view.isShown && this.stores.get(page) === browserContextId;
-    return [...this.open.values()].find(isIt);
+    return [...this.viewsByPageId.values()].find(isIt);
   }
 
   private await(title: string, signal: AbortSignal): Promise<DevToolsSession> {

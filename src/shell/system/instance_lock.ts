@@ -27,7 +27,8 @@ interface Door {
  * arguments of this start, and the result is false. If that one is quitting, it refuses, and this process
  * takes its place. If it has hung, this start fails.
  *
- * The lock is that of an SQLite database, because Node has no file locks. The system releases it when the process ends, however that happens, so no old lock is ever left.
+ * The lock is that of an SQLite database, because Node has no file locks. The system releases it when the
+ * process ends, however that happens, so no old lock is ever left.
  */
 export async function takeInstanceLock(
   folder: string,

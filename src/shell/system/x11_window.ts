@@ -160,7 +160,7 @@ export class X11Window extends EventEmitter<SystemWindowEvents> implements Syste
   async follow(move: GripMove): Promise<void> {
     this.latest = move;
     if (move.press) {
-      // Moves that come while the window is measured find no place; the latest of them is made up for.
+      // Moves that come while the window is being measured do nothing. The latest one is carried out below.
       this.place = null;
       this.place = this.state.maximized
         ? await this.pullOut(move.press.across)
