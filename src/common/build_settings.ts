@@ -17,14 +17,17 @@ export const buildSettings = {
    * root on a server.
    */
   panelInstallScriptDigest: process.env.KV_TERM_PANEL_SCRIPT_DIGEST ?? '0'.repeat(64),
-  /** A word that this program and all panels know. Requests are signed with it, among other things. */
+  /**
+   * A word that this program and all panels know. It is a part of the proof that a request comes from the
+   * program.
+   */
   panelSharedWord: 'kelvo panel request, first edition',
   /**
    * Any public page that answers with status 200. A proxy counts as working when this page can be read
    * through it.
    */
   proxyTestPage: 'https://www.example.com/',
-  /** The host at which the agent searches the web, and the domain of the addresses in its results. */
+  /** The host at which the agent searches the web, and the domain of the redirects in its results. */
   webSearch: { host: 'www.bing.com', domain: 'bing.com' },
   /**
    * The program's own web site. It is sent to web servers from which the agent reads, so that they know which

@@ -1,5 +1,5 @@
 export interface AgentPlanStep {
-  /** Letters, digits, "_" and "-"; unique within the plan. */
+  /** Consists of letters, digits, "_" and "-", and is unique within the plan. */
   id: string;
   title: string;
   description: string;

@@ -1,6 +1,6 @@
 export interface AgentToolResult {
   ok: boolean;
-  /** Any JSON value. */
+  /** The result itself, which can be any JSON value. */
   data?: unknown;
   /** A description of the server, which the model gets together with the first result from there. */
   server?: Record<string, string | undefined>;

@@ -12,7 +12,7 @@ export interface LocalFileSearchParams {
   pattern: string;
   /** How many levels of folders are searched; 1 searches only the folder itself. */
   maxDepth: number;
-  /** How many files this search reads at once. All searches together have a common limit. */
+  /** How much this search counts towards the limit for all searches that run together. */
   concurrency: number;
   resultLimit: number;
   includeHidden: boolean;

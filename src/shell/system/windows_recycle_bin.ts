@@ -101,7 +101,7 @@ public static class RecycleBin {
   [DllImport("shell32.dll", CharSet = CharSet.Unicode, PreserveSig = false)]
   static extern void SHCreateItemFromParsingName(string path, IntPtr context, ref Guid kind, out IntPtr item);
 
-  // Undoable, in the bin, without questions, and nothing goes on after a failure.
+  // The operation can be undone, uses the recycle bin, asks nothing, and stops at the first failure.
   const uint Flags = 0x40 | 0x80000 | 0x10 | 0x4 | 0x400 | 0x100000;
 
   public static void Take(string path) {

@@ -28,7 +28,7 @@ function readKept(): KeptDirectory[] {
   }
 }
 
-/** False when the storage is full or out of reach. */
+/** Replaces the stored list; false when the storage is full or can't be used. */
 function writeKept(directories: KeptDirectory[]): boolean {
   const newest = directories.sort((a, b) => b.visitedAt - a.visitedAt).slice(0, MAX_KEPT);
   try {
@@ -62,7 +62,7 @@ export async function readLastSftpDirectory(hostId: string): Promise<string | un
   return path ?? kept;
 }
 
-/** True when the directory was kept somewhere. */
+/** Remembers a host's directory; true when it was stored in either place. */
 export async function rememberLastSftpDirectory(hostId: string, path: string): Promise<boolean> {
   if (!hostId || !path) return false;
   if (await handOver(hostId, path)) return true;

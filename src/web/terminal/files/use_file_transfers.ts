@@ -78,8 +78,8 @@ export function useFileTransfers(pane: FilePane) {
   });
 
   /**
-   * Whether the transfer can still be made. If only the place that asked for it has changed its mind, the
-   * person is told.
+   * Whether the transfer can still be made. The person is told if the session has changed, or if the place
+   * that asked for the transfer no longer wants it.
    */
   function isStill({ id, isWanted }: Scene): boolean {
     if (isGone || isServerClosing(pane.serverKey)) return false;
