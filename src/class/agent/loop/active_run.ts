@@ -18,18 +18,20 @@ import type { AgentToolCatalogue, CompleteDependencies } from './runtime_depende
 import { assertAgentTransition } from './state_machine';
 
 /**
- * A run while it is carried out: what it was given, how far it is, and the way in which everything that happens to it
- * is written down.
+ * A run while it is carried out: what it was given, how far it is, and how everything that happens to it is
+ * written down.
  */
 export class ActiveRun {
   readonly id: string;
   readonly signal: AbortSignal;
   state: AgentRunState;
-  /** In a row, up to now. */
+  /** How many useless answers in a row the model has given up to now. */
   badAnswers = 0;
   private snapshots: LocalExecutionSnapshot[] | undefined;
 
-  /** From here on only what the checkpoint has of targets and capabilities holds, whatever came with the request. */
+  /**
+   * From here on only the targets and capabilities of the checkpoint count, whatever came with the request.
+   */
   constructor(
     readonly dependencies: CompleteDependencies,
     readonly request: AgentRunRequest,
@@ -40,12 +42,12 @@ export class ActiveRun {
     this.state = request.run.state;
   }
 
-  /** At this moment. */
+  /** The permission mode that is in force at this moment. */
   get permissionMode() {
     return modeInForce(this.request.run.permissionMode);
   }
 
-  /** Where it works on this machine; empty for a run on servers. */
+  /** The environments of this machine where the run works; empty for a run on servers. */
   get localSnapshots(): LocalExecutionSnapshot[] {
     this.snapshots ??= localSnapshotsOf(this.request.run, this.checkpoint.boundTargets);
     return this.snapshots;
@@ -55,7 +57,7 @@ export class ActiveRun {
     if (this.signal.aborted) throw new AgentCancelled(say('AGENT_CANCELLED'));
   }
 
-  /** What comes of something that may take long, once the run can write it down. */
+  /** Gives the result of long work once the records can be written to. */
   async after<T>(work: Promise<T>): Promise<T> {
     try {
       return await work;
@@ -96,7 +98,7 @@ export class ActiveRun {
     this.checkpoint.messages.push(message);
   }
 
-  /** Throws unless the run may still work on this machine, as far as it does. */
+  /** Throws if the run works on this machine and no longer may. */
   assertLocalRun(): void {
     const { localSnapshots } = this;
     if (localSnapshots.length === 0) return;
@@ -105,7 +107,7 @@ export class ActiveRun {
     this.throwIfStopped();
   }
 
-  /** As they were when the run started. Throws when one of them may no longer be used. */
+  /** The run's resources as they were at its start. Throws if one of them may no longer be used. */
   boundResources(): readonly BoundAgentResourceSnapshot[] {
     const { boundResources } = this.checkpoint;
     this.assertLocalRun();
@@ -113,13 +115,16 @@ export class ActiveRun {
     return boundResources;
   }
 
-  /** What tools can work with: one that can do nothing with it isn't offered. */
+  /** What decides which tools are offered: one that could do nothing with it is left out. */
   toolScope(): Parameters<AgentToolCatalogue['definitions']> {
     const { boundTargets, platformCapabilities } = this.checkpoint;
     return [boundTargets, this.boundResources(), platformCapabilities, this.permissionMode];
   }
 
-  /** Decides only what is left out of the records. In doubt it is one. */
+  /**
+   * Whether the call counts as one on this machine, which only decides what is left out of the records. In
+   * doubt it does.
+   */
   isLocalCall(call: AgentModelToolCall): boolean {
     return isLocalCall(call, this.dependencies.tools.get(call.name), this.checkpoint.boundTargets);
   }

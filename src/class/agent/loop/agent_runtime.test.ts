@@ -74,7 +74,7 @@ test('while another program has the records locked, a run waits, and holds up no
   const backup = new Sqlite(agentDatabase().$client.name);
   const lock = () => {
     backup.exec('BEGIN IMMEDIATE');
-    // It would never come to this if SQLite waited.
+    // If SQLite itself waited for the lock, this timer would never fire.
     setTimeout(() => backup.exec('ROLLBACK'), 800);
   };
   agent.tools.register(

@@ -42,12 +42,12 @@ export class AgentRuntime {
       artifactWriter: new InlineAgentArtifactWriter(),
       knowledgeRouter: createCurrentAgentKnowledgeRouter(),
       ...dependencies,
-      // A limit of 0 is one.
+      // Only missing limits get a default: 0 is a limit, too.
       limits: { ...DEFAULT_LIMITS, ...limits },
     };
   }
 
-  /** Throws what made the run fail, once that is written down. */
+  /** Carries out one launch. If the run fails, the reason is written down before it is thrown. */
   async run(request: AgentRunRequest): Promise<AgentRunOutcome> {
     try {
       const run = await this.open(request);
@@ -65,26 +65,32 @@ export class AgentRuntime {
     const run = new ActiveRun(this.dependencies, request, checkpoint);
     assertNothingInFlight(run);
     run.assertLocalRun();
-    // Of what was done on this machine the stored one has only a summary.
+    // A stored checkpoint has only a summary of what was done on this machine, so that the run can't go on
+    // from it.
     if (source === 'stored' && run.localSnapshots.length > 0)
       throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_EXPIRED');
-    // They may lack their secrets. The model is told that nothing came of them.
+    // Stored calls may lack their secrets, so they are dropped. The model is told that nothing came of them.
     if (source === 'stored') delete checkpoint.remainingToolCalls;
     return run;
   }
 
-  /** Leads to the next call of the model. Gives the tool call that the person has to decide on first, if there is one. */
+  /**
+   * Brings the run to the point where the model is asked next. Gives the tool call that the person has to
+   * decide on first, if there is one.
+   */
   private async begin(run: ActiveRun): Promise<AgentModelToolCall | undefined> {
     if (run.state === 'waiting_approval') return continueAfterDecision(run);
     if (run.state !== 'created' && run.state !== 'interrupted')
       throw new Refusal(say('AGENT_CANNOT_GO_ON', { state: run.state }));
     if (run.state === 'interrupted') {
       answerUnbegunCalls(run);
-      // Of an answer that was being looked at. Some services refuse a conversation that ends with their own words.
+      // The last message is an answer that was being reviewed. Some services refuse a conversation that ends
+      // with the model's own words.
       const { messages } = run.checkpoint;
       if (messages.at(-1)?.role === 'assistant') messages.pop();
     }
-    // Before anything else: a crash while the plan is made must leave a run that can go on.
+    // The checkpoint comes before anything else: a crash while the plan is made must leave a run that can go
+    // on.
     await run.saveCheckpoint();
     run.transition('preparing');
     const { planner, store } = this.dependencies;
@@ -115,7 +121,10 @@ export class AgentRuntime {
     throw new Refusal(say('AGENT_TOO_MANY_ROUNDS', { count: maxIterations }));
   }
 
-  /** Whether something is missing in the answer that there is still a round for. */
+  /**
+   * Has the answer reviewed, if there is still a round for it. True if something is missing and the model
+   * goes on.
+   */
   private async isToGoOn(run: ActiveRun, answer: string): Promise<boolean> {
     const { reviewer, limits } = this.dependencies;
     if (!reviewer || !canReview(run) || run.checkpoint.iterations >= limits.maxIterations) return false;

@@ -8,7 +8,7 @@ import { answerUnbegunCalls, executeBatch } from './calls/carry_out';
 import { processToolCalls } from './calls/decide';
 import { prepareCall } from './calls/prepare';
 
-/** Does what the person has decided. Gives the call that waits for them now, if one does. */
+/** Does what the person has decided. Gives the next call that waits for a decision, if there is one. */
 export async function continueAfterDecision(run: ActiveRun): Promise<AgentModelToolCall | undefined> {
   const { checkpoint } = run;
   const call = checkpoint.pendingToolCall;

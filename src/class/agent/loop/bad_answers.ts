@@ -1,14 +1,17 @@
-/** Answers that are of no use, although the service works: what was wrong with one, and what the model is told of it. */
+/**
+ * Answers that are of no use, although the service works: how each kind is recognised, and what the model is
+ * told of it.
+ */
 import { MALFORMED_CALL, TOO_LONG_REQUEST } from '../../ai/protocols/adapter_error';
 import { readFailure } from './model_retry';
 
-/** `withheld`: the service lets the answer through no further. */
+/** `withheld` means that the service itself has stopped the answer. */
 export type BadAnswer = 'cut' | 'too_long' | 'malformed' | 'withheld' | 'empty';
 
-/** Beyond that nothing would come of another one. */
+/** After more useless answers in a row the run fails, as another one would be no better. */
 export const MAX_BAD_ANSWERS = 3;
 
-/** A request that was too long is shortened, which needs no words. */
+/** What the model is told after each kind of answer. If the request was too long, it is shortened instead. */
 export const ADVICE: Readonly<Record<BadAnswer, string | undefined>> = {
   cut: '你上一次的回答达到长度上限而被截断，没有生效。请分成几部分：较长的内容分多次写入，一次只调用一个工具。',
   too_long: undefined,

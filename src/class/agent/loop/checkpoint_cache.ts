@@ -1,22 +1,22 @@
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 
-/** Bounds what paused runs hold in memory, whatever a model has written. */
+/** Limits the memory that paused runs take up, however much a model has written. */
 const MAX_BYTES = 2 * 1024 * 1024;
 const MAX_RUNS = 16;
 
 interface Entry {
   json: string;
-  /** Lets go of the sessions' signals. */
+  /** Ends the listening to the sessions' signals. */
   listening: AbortController;
 }
 
 /**
  * The whole checkpoints of runs that work on this machine, since those on disk lack what was read and written
- * here. One is gone when a session of its run ends.
+ * here. A checkpoint is dropped when a session of its run ends.
  */
 export class LocalAgentCheckpointCache {
-  /** The one that was saved longest ago comes first. */
+  /** The checkpoint that was saved longest ago comes first. */
   private readonly entries = new Map<string, Entry>();
 
   /** `sessionSignal` fires when the run's session ends, and may fail when there is none. */
@@ -29,7 +29,7 @@ export class LocalAgentCheckpointCache {
     return entry && (JSON.parse(entry.json) as AgentCheckpoint);
   }
 
-  /** Keeps nothing of a run without targets here, nor of one that is too large or whose session has ended. */
+  /** Keeps nothing if the run has no targets here, its session has ended, or the checkpoint is too large. */
   set(runId: string, checkpoint: AgentCheckpoint): void {
     const targets = checkpoint.boundTargets.filter((target) => target.kind === 'local');
     if (targets.length === 0) return;

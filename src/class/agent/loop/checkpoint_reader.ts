@@ -19,11 +19,14 @@ import type { AgentRunRequest } from './run_request';
 
 interface OpenedCheckpoint {
   checkpoint: AgentCheckpoint;
-  /** What was stored lacks secrets, and all that was read and written on this machine. */
+  /** A stored checkpoint lacks secrets, and all that was read and written on this machine. */
   source: 'new' | 'memory' | 'stored';
 }
 
-/** Where a run goes on. Its row says what it may act on, and a checkpoint that says otherwise is refused. */
+/**
+ * Finds the checkpoint from which a run goes on. The row of the run says what it may act on, and a checkpoint
+ * that says otherwise is refused.
+ */
 export async function openCheckpoint(
   { run, messages, boundResources, platformCapabilities, transientCheckpoints }: AgentRunRequest,
   store: AgentEventStore,

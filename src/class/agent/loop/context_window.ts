@@ -4,11 +4,14 @@ import type { ShortenedContext } from '../../../types/agent_checkpoint';
 import type { AgentMessage } from '../../../types/agent_message';
 import { cutText, type EarlierStep, shortJson, tellSteps } from './earlier_steps';
 
-/** Of a model that nobody knows. Those that read less are rare by now, and refuse what is too long. */
+/**
+ * Used for a model whose window isn't known. Models that read less are rare by now, and refuse what is too
+ * long.
+ */
 const DEFAULT_CONTEXT_WINDOW = 128_000;
 const MIN_INPUT_BUDGET = 256;
 
-/** In hundredths, since fractions of a token don't add up exactly. */
+/** How many tokens a character counts, in hundredths, since fractions of a token don't add up exactly. */
 const ASCII_CHARACTER = 25;
 const OTHER_CHARACTER = 70;
 const MESSAGE_OVERHEAD = 4;
@@ -17,16 +20,16 @@ const REQUEST_OVERHEAD = 2;
 const CUT_RESULT_LENGTH = 1000;
 const CUT_ANSWER_LENGTH = 300;
 const TOLD_CALL_LENGTH = 400;
-/** The new model has seen none of it. */
+/** After a change of the model, more is told of each call, as the new model has seen none of it. */
 const OTHER_MODEL_CALL_LENGTH = 4000;
-/** What the model works with just now. */
+/** So many of the latest results and turns stay whole: the model is working with them. */
 const WHOLE_RESULTS = 2;
 const WHOLE_TURNS = 2;
-/** A note in place of it would be longer. */
+/** A shorter result stays as it is: a note in its place would be longer. */
 const SHORT_RESULT_LENGTH = 100;
 const OMITTED_NOTE = '因长度限制，此工具输出已省略；需要时重新查看。';
 
-/** In tokens. Whatever is missing or 0 isn't known. */
+/** What a model can take and give, in tokens. A limit that is missing or 0 isn't known. */
 export interface ContextLimits {
   contextWindow?: number;
   maxOutputTokens?: number;
@@ -34,7 +37,7 @@ export interface ContextLimits {
 
 interface PreparedContext {
   messages: AgentMessage[];
-  /** For the next request of the same conversation. */
+  /** To be given back with the next request of the same conversation. */
   shortened?: ShortenedContext | undefined;
   figures: {
     estimatedInputTokens: number;
@@ -49,9 +52,9 @@ interface PreparedContext {
 /** Makes a run's conversation fit its model. */
 export class AgentContextManager {
   /**
-   * Services read only once what requests begin alike with. So a conversation is left as it is until it is full; then it
-   * is made half as long at once, and that beginning stays. What the person and the program have said stays whole: a
-   * request that can't hold that fails.
+   * If a request begins like the one before it, services read only the rest. So a conversation is left as it
+   * is until it is full. Then it is made half as long at once, and that beginning stays the same from then
+   * on. What the person and the program have said stays whole: if that doesn't fit, the request fails.
    */
   prepare(
     messages: AgentMessage[],
@@ -99,20 +102,23 @@ function reserveOutput(contextWindow: number, maxOutputTokens: number | undefine
   return Math.min(4096, Math.max(512, Math.floor(contextWindow * 0.2)));
 }
 
-/** For what the estimate gets wrong. */
+/** Tokens that are left free, in case the estimate is too low. */
 export const safetyReserve = (contextWindow: number) => Math.max(256, Math.floor(contextWindow * 0.05));
 
-/** Always the same for the same messages. */
+/** Shortens the beginning of a conversation, always in the same way for the same messages. */
 function shorten(messages: readonly AgentMessage[], shortened: ShortenedContext | undefined): AgentMessage[] {
   if (!shortened) return [...messages];
   const beginning = compact(messages.slice(0, shortened.messages), shortened.tokens);
   return [...beginning, ...messages.slice(shortened.messages)];
 }
 
-/** Shortens what is old, and only as far as it must. */
+/** Shortens old messages, and only as far as it must. */
 function compact(given: readonly AgentMessage[], budget: number): AgentMessage[] {
   const fits = (messages: readonly AgentMessage[]) => estimateMessagesTokens(messages) <= budget;
-  /** One after the other, all but the last ones of their kind. */
+  /**
+   * Changes the messages that are meant one after the other until all fit. The last ones, as many as `whole`
+   * says, stay as they are.
+   */
   const change = (
     messages: readonly AgentMessage[],
     isMeant: (message: AgentMessage) => boolean,
@@ -151,7 +157,10 @@ function omitResult(message: AgentMessage): AgentMessage {
   return { ...message, content: JSON.stringify({ compacted: true, note: OMITTED_NOTE }) };
 }
 
-/** A turn goes whole or as text: without its reasoning and signatures, services refuse its calls. */
+/**
+ * Replaces turns of the model by a text about them. A turn can only stay whole or become text: without its
+ * reasoning and signatures, services refuse its calls.
+ */
 function tellTurns(
   messages: readonly AgentMessage[],
   turns: readonly AgentMessage[],
@@ -174,7 +183,10 @@ function tellTurns(
   return steps.length > 0 ? [...told, tellSteps(steps)] : told;
 }
 
-/** The first `count` messages were another model's: what it did goes as text, and its reasoning stays behind. */
+/**
+ * The first `count` messages are from the time of another model. Its calls are told as text, and its
+ * reasoning is left out.
+ */
 export function withoutOtherModel(messages: AgentMessage[], count = 0): AgentMessage[] {
   if (count === 0) return messages;
   const before = messages.slice(0, count).map((message) => {
@@ -202,7 +214,7 @@ export function estimateMessagesTokens(messages: readonly AgentMessage[]): numbe
   return messages.reduce((sum, message) => sum + tokensOf(message), REQUEST_OVERHEAD);
 }
 
-/** A message never changes, and is counted with each request. */
+/** The tokens of each message. A message never changes, but is counted with each request. */
 const counted = new WeakMap<AgentMessage, number>();
 
 function tokensOf(message: AgentMessage): number {
@@ -221,10 +233,10 @@ function estimateMessage({ content, reasoning, toolCalls, providerState }: Agent
   );
 }
 
-/** No tokenizer fits all models. This one tends to count too much. */
+/** No tokenizer fits all models. This estimate tends to be too high. */
 export function estimateTextTokens(text = ''): number {
   let hundredths = 0;
-  // By code unit, which is ten times as fast as by character.
+  // Going by code unit is ten times as fast as by character.
   for (let at = 0; at < text.length; at += 1) {
     const code = text.charCodeAt(at);
     if (code <= 0x7f) hundredths += ASCII_CHARACTER;
@@ -233,7 +245,7 @@ export function estimateTextTokens(text = ''): number {
   return Math.ceil(hundredths / 100);
 }
 
-/** Of a character that takes two units, such as an emoji. */
+/** Whether this is the second unit of a character that takes two, such as an emoji. */
 function isSecondHalf(text: string, at: number, code: number): boolean {
   const before = text.charCodeAt(at - 1);
   return code >= 0xdc00 && code <= 0xdfff && before >= 0xd800 && before <= 0xdbff;

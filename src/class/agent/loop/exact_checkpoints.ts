@@ -34,7 +34,7 @@ export class ExactCheckpoints {
   }
 }
 
-/** A conversation only ever grows: what it holds is never changed in place. */
+/** Copying the list is enough: messages are only ever added to a conversation, and never changed. */
 const copy = (checkpoint: AgentCheckpoint): AgentCheckpoint => ({
   ...checkpoint,
   messages: [...checkpoint.messages],

@@ -4,7 +4,7 @@ import { isPlainRecord } from '../../../rules/records';
 import { parseJson } from '../../parse_json';
 import { trimmedText } from '../../trimmed_text';
 
-/** In tokens. Reasoning counts, too, so that a short answer still needs room. */
+/** The limits of an answer in tokens. Reasoning counts, too, so that a short answer still needs room. */
 interface OutputBudget {
   least: number;
   usual: number;
@@ -15,7 +15,7 @@ interface OutputBudget {
 export const outputTokens = (wanted: number, { least, usual, most }: OutputBudget): number =>
   Math.min(Math.max(wanted || usual, least), most);
 
-/** `missing` and `broken` are what is said when there is none, and when it can't be read. */
+/** `missing` is the error for an answer without JSON, and `broken` the one for JSON that can't be read. */
 export function parseJsonAnswer(content: string, missing: string, broken: string): Record<string, unknown> {
   const start = content.indexOf('{');
   const end = content.lastIndexOf('}');

@@ -19,15 +19,15 @@ beforeAll(async () => {
 });
 afterAll(() => service.close());
 
-/** Asks for commands that nobody has asked for before, and ends after some turns. */
+/** Counts the commands, so that the model never asks for the same one twice. */
 let commands = 0;
-/** Commands of which the program has told the model that nothing came of them. */
+/** The commands that were not carried out, as the program has told the model. */
 const toldNotDone = new Set<string>();
 function answer({ body }: ModelQuestion): ScriptedAnswer {
   service.script.push(answer);
   const items = body.input as { type?: string; call_id?: string; arguments?: string; output?: string }[];
   const idsOf = (type: string) => items.filter((item) => item.type === type).map((item) => item.call_id);
-  // As every provider does.
+  // Like every provider, this one refuses a call without an answer.
   if (idsOf('function_call').join() !== idsOf('function_call_output').join())
     return { status: 400, body: { error: { message: 'a call without an answer' } } };
   const refused = items.filter(({ output }) => output?.includes('未执行')).map((item) => item.call_id);
@@ -48,7 +48,7 @@ function answer({ body }: ModelQuestion): ScriptedAnswer {
   };
 }
 
-/** Gives the signal that has ended it. */
+/** Runs the program in a process of its own, and gives the signal that has ended it. */
 async function runProgram(userData: string, steps: number): Promise<NodeJS.Signals | null> {
   const env = { ...process.env, USER_DATA: userData, MODEL: baseUrl, ...(steps ? {} : { FINISH: '1' }) };
   const program = spawn(process.execPath, [join(import.meta.env.VITE_THREADS, 'agent_loop.cjs')], { env });

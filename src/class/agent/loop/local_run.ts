@@ -1,4 +1,4 @@
-/** What a run that works on this machine has beyond others. */
+/** What a run on this machine has beyond others. */
 import type { AgentModelToolCall } from '../../../types/agent_message';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
@@ -11,7 +11,10 @@ import type { AgentRunRow } from '../records/event_store';
 import type { AgentTool } from '../tools/tool';
 import { parseCallArguments } from './calls/prepare';
 
-/** One for each environment that the run is bound to; anything else is a damaged row. */
+/**
+ * Where the run works on this machine, with one entry for each environment that it is bound to. Anything else
+ * is a damaged row.
+ */
 export function localSnapshotsOf(
   { localExecutions, permissionMode }: AgentRunRow,
   boundTargets: readonly AgentResourceRef[],
@@ -27,7 +30,10 @@ export function localSnapshotsOf(
   return snapshots;
 }
 
-/** Decides only what is left out of the records, never what is allowed. In doubt a call is on this machine. */
+/**
+ * Whether a call counts as one on this machine. This decides only what is left out of the records, never what
+ * is allowed. In doubt it does.
+ */
 export function isLocalCall(
   call: AgentModelToolCall,
   tool: AgentTool | undefined,
@@ -39,7 +45,7 @@ export function isLocalCall(
     if (targetRef !== undefined) return isLocalTarget(parseAgentResourceRef(targetRef));
     return boundTargets.length === 1 && boundTargets.every(isLocalTarget);
   } catch {
-    // Whatever was meant, nothing of it is carried out.
+    // The arguments can't be read, so that nothing of the call is carried out anyway.
     return boundTargets.some(isLocalTarget);
   }
 }

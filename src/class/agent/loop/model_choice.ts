@@ -15,29 +15,29 @@ import { findRow } from '../../database/rows';
 import { AgentRefusal } from '../refusal';
 import { AdapterLLMClient } from './model_client';
 
-/** How every run asks its model, apart from how hard it is to think. */
+/** The settings with which every run asks its model. Only the reasoning effort is another one each time. */
 const AGENT_MODEL_DEFAULTS = { systemPrompt: '', temperature: 0.7, topP: 1, maxOutputTokens: 0 };
 
 /** The model of one run. */
 export interface AgentModelSelection {
   client: AdapterLLMClient;
-  /** As the provider calls it. */
+  /** The provider's name for the model. */
   model: string;
-  /** Of its saved record. */
+  /** The id of the model's saved record. */
   modelId: string;
   systemPrompt: string;
   temperature: number;
   topP: number;
-  /** 0: the run sets none. */
+  /** 0 if the run sets no limit. */
   maxOutputTokens: number;
   /** 0 when it isn't known. */
   contextWindow: number;
   reasoningEffort: string;
-  /** Ends its connections, with whatever is under way on them. */
+  /** Ends the connections of the client, with whatever is under way on them. */
   close(): Promise<void>;
 }
 
-/** Nobody can go on with a run until the person has changed their settings. */
+/** There is no model to use. Nobody can go on with a run until the person has changed their settings. */
 export class NoUsableModel extends AgentRefusal {
   constructor(message: string) {
     super('AGENT_MODEL_UNAVAILABLE', message);
@@ -46,8 +46,9 @@ export class NoUsableModel extends AgentRefusal {
 
 export class AgentLLMClientFactory {
   /**
-   * Of the current provider: the given model, or else its default. Refuses in words for the person. What goes on
-   * does so with the default where its own model can't be used any more.
+   * Chooses the given model of the current provider, or else its default. If that can't be, the error is a
+   * text for the person. With `goesOn`, the default takes the place of a run's own model that can't be used
+   * any more.
    */
   create(modelId?: string, goesOn = false): AgentModelSelection {
     migrateLegacyProviders();
@@ -81,7 +82,7 @@ export class AgentLLMClientFactory {
   }
 }
 
-/** A model that was named is taken or refused; only the default gives way to another one. */
+/** A model that was named is taken or refused. Only the default gives way to another one. */
 function chooseModel(
   provider: AiProviderRow,
   modelId: string | undefined,

@@ -11,7 +11,7 @@ const answer: AiAdapterResult = {
   usage: { promptTokens: 1, completionTokens: 2, totalTokens: 3 },
 };
 
-/** Fails as it is told, then answers. */
+/** A service that first fails in each of these ways, and then answers. */
 function service(failures: Partial<AiAdapterErrorData>[]) {
   const requests: AiAdapterRequest[] = [];
   const streamChat = async (request: AiAdapterRequest) => {

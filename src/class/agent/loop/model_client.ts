@@ -20,23 +20,25 @@ import { abortableDelay, getAgentModelRetryDecision, getOutageDelay, readFailure
 
 /** Why a request takes long. */
 interface ModelWaiting {
-  /** The service can't be reached or is busy, or it says nothing. */
+  /** "outage" means that the service can't be reached or is busy, "silence" that it says nothing. */
   reason: 'outage' | 'silence';
-  /** When it is asked once more, or no longer waited for; ISO 8601, UTC. */
+  /** The time when the service is asked once more, or no longer waited for; ISO 8601, UTC. */
   until: string;
 }
 
-/** Thinking is told of, so that a service that says nothing for so long is worth a word. */
+/** Services report that a model is thinking. So if one says nothing for this long, the person is told. */
 const SILENT_AFTER_MS = 20_000;
 
-/** Nobody would read of a shorter one. */
+/** A shorter delay isn't told, as nobody would have the time to read of it. */
 const TOLD_DELAY_MS = 1000;
 
 /** Asks one model, and asks again where that may help. */
 export class AdapterLLMClient {
-  /** Its address and key are right: from now on an outage is waited out. */
+  /**
+   * Once the service has answered, its address and key are known to be right, and an outage is waited out.
+   */
   hasAnswered = false;
-  /** Told what a request waits for, and with nothing when that is over. */
+  /** Called with what a request waits for, and with nothing when that is over. */
   onWaiting: (waiting?: ModelWaiting) => void = () => {};
 
   /** `limits` are what the model can take and give at most, as far as that is known. */
@@ -46,7 +48,7 @@ export class AdapterLLMClient {
     private readonly retryWait = abortableDelay,
   ) {}
 
-  /** Streams, since a service may end a silent request, but gives only the whole answer. */
+  /** The answer is streamed, since a service may end a silent request, but only the whole of it is given. */
   async complete(request: AgentModelRequest, signal?: AbortSignal): Promise<AgentModelResponse> {
     const asked = this.toAdapterRequest(request);
     let failingSince: number | undefined;
@@ -77,20 +79,21 @@ export class AdapterLLMClient {
         const isTold = delayMs >= TOLD_DELAY_MS;
         if (isTold) this.onWaiting({ reason: 'outage', until: isoIn(delayMs) });
         await this.retryWait(delayMs, signal);
-        // The next answer may take long by itself.
+        // The outage is no longer told, as the next answer may take long by itself.
         if (isTold) this.onWaiting();
       }
     }
   }
 
   private delayAfter(error: unknown, attempt: number, failingSince: number): number | undefined {
-    // Some services say so with the status of an outage. The same question would get the same answer.
+    // Some services report a useless answer with the status of an outage. The same question would get the
+    // same answer.
     if (badAnswerIn(error)) return undefined;
     if (this.hasAnswered) return getOutageDelay(error, attempt, performance.now() - failingSince);
     return getAgentModelRetryDecision(error, attempt)?.delayMs;
   }
 
-  /** Says so when the service is silent for long. */
+  /** Sends one request, and reports when the service is silent for long. */
   private async ask(asked: AiAdapterRequest, signal?: AbortSignal): Promise<AiAdapterResult> {
     let isSilent = false;
     const silence = setTimeout(() => {
@@ -122,7 +125,10 @@ export class AdapterLLMClient {
     };
   }
 
-  /** All that the model can give, but no more than its window has room for beside the conversation. */
+  /**
+   * The longest answer that the model can give, but no more than its window has room for beside the
+   * conversation.
+   */
   private possibleOutput(messages: AgentMessage[], tools: AgentModelTool[] = []): number {
     const { contextWindow = 0, maxOutputTokens = 0 } = this.limits;
     if (contextWindow === 0 || maxOutputTokens === 0) return maxOutputTokens;

@@ -10,7 +10,7 @@ const RATE_LIMIT_CODES = ['rate_limited', 'rate_limit_exceeded', 'too_many_reque
 /** 529 is what some services say when they are overloaded. */
 const TRANSIENT_STATUSES = [408, 500, 502, 503, 504, 529];
 const TRANSIENT_CODES = ['econnaborted', 'econnreset', 'etimedout', 'epipe', 'incomplete_stream'];
-/** What has gone wrong within an answer has no status, only the name that the service has for it. */
+/** An error within an answer has no status, only the name that the service has for it. */
 const TRANSIENT_NAMES = /overload|unavailable|timeout|^(api|server|internal|internal_?server)_?error$/;
 
 interface ModelRetry {
@@ -46,14 +46,14 @@ export function getAgentModelRetryDecision(error: unknown, attempt: number): Mod
 
 const OUTAGE_BASE_DELAY_MS = 1000;
 const OUTAGE_MAX_DELAY_MS = 60_000;
-/** Longer than most outages. Whoever comes back later can have the task go on. */
+/** Longer than most outages. If the person comes back later, they can have the task go on. */
 const OUTAGE_LIMIT_MS = 600_000;
-/** An answer that breaks off again and again was paid for each time. */
+/** After so many answers that break off the run fails, as each of them was paid for. */
 const MAX_BROKEN_ANSWERS = 4;
 
 /**
- * How long to wait for a service that has answered in this run before, so that its address and key are right; undefined
- * when it is of no use any more. `waitedMs` is the time since the first failure in a row.
+ * How long to wait for a service that has answered in this run before, so that its address and key are right.
+ * Undefined if waiting is of no use any more. `waitedMs` is the time since the first failure in a row.
  */
 export function getOutageDelay(error: unknown, attempt: number, waitedMs: number): number | undefined {
   const { code, retryAfterMs } = readFailure(error);
@@ -63,12 +63,14 @@ export function getOutageDelay(error: unknown, attempt: number, waitedMs: number
   return waitedMs + delayMs > OUTAGE_LIMIT_MS ? undefined : delayMs;
 }
 
-/** Adapters say it in their error's data, anything else in the error itself. */
+/**
+ * Reads the facts of a failure. Adapters have them in their error's data, anything else in the error itself.
+ */
 export function readFailure(error: unknown) {
   const own: Record<string, unknown> = error instanceof Object ? { ...error } : {};
   const { status, code, type, retryAfterMs, raw, providerMessage } = isPlainRecord(own.data) ? own.data : own;
   return {
-    /** Why an answer has ended, in the service's own word. */
+    /** The service's own word for why an answer has ended. */
     reason: String((isPlainRecord(raw) && raw.reason) || ''),
     said: String(providerMessage ?? ''),
     status: Number(status ?? 0),
@@ -78,7 +80,9 @@ export function readFailure(error: unknown) {
   };
 }
 
-/** A stop ends it at once, with an error that is named as one. */
+/**
+ * Waits, unless the signal fires. Then it fails at once, with an error whose name tells that it was a stop.
+ */
 export async function abortableDelay(delayMs: number, signal?: AbortSignal): Promise<void> {
   await wait(delayMs, undefined, { ref: false, ...(signal && { signal }) }).catch(() => {
     throw new DOMException('Agent model call cancelled', 'AbortError');

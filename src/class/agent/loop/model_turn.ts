@@ -11,8 +11,8 @@ import { withOwnCallIds } from './calls/prepare';
 import { withoutOtherModel } from './context_window';
 
 /**
- * Has the model go on with the conversation, and adds what it says. Undefined for an answer that was of no use: the next
- * one is asked for otherwise.
+ * Has the model go on with the conversation, and adds what it says. Undefined if the answer was of no use:
+ * the next request differs, so that it may get a better one.
  */
 export async function askModel(run: ActiveRun): Promise<AgentMessage | undefined> {
   const { checkpoint, request } = run;
@@ -25,7 +25,7 @@ export async function askModel(run: ActiveRun): Promise<AgentMessage | undefined
 
   const definitions = tools.definitions(...run.toolScope());
   if (checkpoint.hasOtherModel) {
-    // By now each call has its answer.
+    // By now each call of the other model has its answer, so that all of its messages can be told as text.
     checkpoint.ofOtherModel = checkpoint.messages.length;
     delete checkpoint.hasOtherModel;
     delete checkpoint.shortened;
@@ -74,7 +74,9 @@ export async function askModel(run: ActiveRun): Promise<AgentMessage | undefined
 
 class EmptyAnswer extends Refusal {}
 
-/** Throws the failure when another answer would be no better. */
+/**
+ * Prepares the next request after a useless answer. Throws the failure if another answer would be no better.
+ */
 function takeBadAnswer(run: ActiveRun, error: unknown, sent: ShortenedContext): void {
   const { checkpoint } = run;
   const kind: BadAnswer | undefined = error instanceof EmptyAnswer ? 'empty' : badAnswerIn(error);
@@ -83,6 +85,6 @@ function takeBadAnswer(run: ActiveRun, error: unknown, sent: ShortenedContext): 
   run.append('model_call_failed', { iteration: checkpoint.iterations, kind });
   if (kind === 'too_long') checkpoint.shortened = { ...sent, tokens: Math.floor(sent.tokens / 2) };
   const advice = ADVICE[kind];
-  // Once is enough: the conversation keeps it.
+  // The advice stays in the conversation, so that saying it once is enough.
   if (advice && checkpoint.messages.at(-1)?.content !== advice) run.say({ role: 'user', content: advice });
 }

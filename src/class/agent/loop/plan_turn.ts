@@ -5,7 +5,7 @@ import { formatAgentPlanContext } from './plan';
 import { taskOf } from './run_task';
 import type { AgentPlanner } from './runtime_dependencies';
 
-/** Who can carry out a step. */
+/** The roles that can carry out a step. */
 const ROLES = ['operator'];
 
 /** Has a plan made and puts it beside the task. Only a run that has not begun yet gets one, and it can do without. */
@@ -34,7 +34,7 @@ function askPlanner(run: ActiveRun, planner: AgentPlanner) {
   return planner.plan({ ...taskOf(run), ...settings, availableAgents: ROLES, tools }, run.signal);
 }
 
-/** The last thing that the person has said. */
+/** Adds a text to the task, which is the last message of the person. */
 function addToTask({ checkpoint: { messages } }: ActiveRun, context: string): void {
   const at = messages.findLastIndex(({ role }) => role === 'user');
   const task = messages[at];

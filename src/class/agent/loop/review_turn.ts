@@ -6,18 +6,24 @@ import { shortJson } from './earlier_steps';
 import { taskOf } from './run_task';
 import type { AgentReviewer, AgentReviewRequest } from './runtime_dependencies';
 
-/** Of what tools were asked and have said: enough to check an answer by, in a request that stays small. */
+/**
+ * How much the reviewer is told of all calls and results: enough to check an answer by, in a request that
+ * stays small.
+ */
 const MAX_EVIDENCE_CHARS = 32_000;
-/** Of one step; where there are many, each is told shorter. */
+/** How much is told of a single step. If there are many, each is told shorter. */
 const STEP_CHARS = { least: 200, most: 4000 };
 
-/** Only work with tools has something that an answer can be held against. */
+/** An answer can only be checked against the results of tools, so there must be some. */
 export const canReview = ({ checkpoint }: ActiveRun): boolean =>
   checkpoint.reviewEnabled === true &&
   !checkpoint.isReviewed &&
   checkpoint.messages.some(({ role }) => role === 'tool');
 
-/** Has the draft looked at. What is missing in it the model is told, once; true when the work goes on with that. */
+/**
+ * Has the answer reviewed. If something is missing in it, the model is told, which happens once, and true
+ * says that the work goes on.
+ */
 export async function reviewAnswer(run: ActiveRun, reviewer: AgentReviewer, draft: string): Promise<boolean> {
   const { messages, plan } = run.checkpoint;
   const { model, maxOutputTokens, reasoningEffort } = run.request;

@@ -7,30 +7,30 @@ import type { ExactCheckpoints } from './exact_checkpoints';
 
 /** One launch of a run: its start, or the way on after a decision or a crash. */
 export interface AgentRunRequest {
-  /** As it is stored now. */
+  /** The row of the run as it is stored now. */
   run: AgentRunRow;
   /** The opening of the conversation. A run that has a checkpoint goes on with the messages of that one. */
   messages: AgentMessage[];
-  /** As the provider calls it. */
+  /** The provider's name for the model. */
   model: string;
   temperature: number;
   topP: number;
-  /** In tokens; 0 sets none. */
+  /** In tokens; 0 sets no limit. */
   maxOutputTokens: number;
   reasoningEffort: string;
-  /** In tokens; 0 when it isn't known. */
+  /** In tokens; 0 if it isn't known. */
   contextWindow: number;
-  /** Another one than the run has had so far. */
+  /** Whether the run has worked with another model so far. */
   isOtherModel?: boolean;
-  /** Only the first launch decides. */
+  /** Whether the answer is reviewed. Only the first launch decides this. */
   enableReview?: boolean;
-  /** Fixed at the start; afterwards those of the checkpoint hold. */
+  /** Only needed at the run's start. Afterwards those of the checkpoint count. */
   boundResources?: BoundAgentResourceSnapshot[];
   platformCapabilities?: AgentPlatformCapability[];
   /** Stops the run. */
   signal: AbortSignal;
   transientCheckpoints: ExactCheckpoints;
-  /** Of a run on this machine. */
+  /** Only runs on this machine have this. */
   localExecution?: AgentLocalExecutionPort;
 }
 

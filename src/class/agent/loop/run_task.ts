@@ -1,4 +1,4 @@
-/** What planner and reviewer are told that the run is for. */
+/** The task of a run, as its planner and its reviewer are told it. */
 import type { AgentMessage } from '../../../types/agent_message';
 import { formatAgentBoundTargetContext } from '../policy/resource_refs';
 import type { ActiveRun } from './active_run';
@@ -8,7 +8,7 @@ const TASK = '用户任务：';
 
 export const taskMessage = (task: string): AgentMessage => ({ role: 'user', content: TASK + task });
 
-/** Enough for "do the same on the other one". */
+/** So much of the earlier conversation is enough to understand "do the same on the other one". */
 const MAX_EARLIER_MESSAGES = 6;
 const MAX_EARLIER_CHARS = 1500;
 

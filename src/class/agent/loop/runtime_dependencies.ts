@@ -31,9 +31,9 @@ export interface AgentRuntimeDependencies {
 export interface AgentRuntimeLimits {
   /** Model calls over the whole life of the run. */
   maxIterations: number;
-  /** Of one tool result that the model is shown; longer ones are kept as artifacts. */
+  /** The longest tool result that the model is shown whole. Longer ones are kept as artifacts. */
   maxToolOutputChars: number;
-  /** Calls that only read and run side by side. */
+  /** How many calls that only read run side by side. */
   maxParallelTools: number;
 }
 
@@ -44,12 +44,12 @@ export interface AgentModelClient {
 export type AgentToolCatalogue = Pick<AgentToolRegistry, 'get' | 'definitions' | 'descriptions'>;
 
 interface AgentAdvisorRequest {
-  /** With what the run may act on. */
+  /** The task, with a list of what the run may act on. */
   task: string;
-  /** What was said before it, oldest first, without what is long. */
+  /** What was said before the task, oldest first. Long messages are shortened. */
   conversation?: readonly Pick<AgentMessage, 'role' | 'content'>[];
   model: string;
-  /** In tokens; 0 sets none. */
+  /** In tokens; 0 sets no limit. */
   maxOutputTokens: number;
   reasoningEffort: string;
 }
@@ -66,9 +66,9 @@ export interface AgentPlanner {
 
 export interface AgentReviewRequest extends AgentAdvisorRequest {
   plan?: AgentPlan;
-  /** The answer that is to be looked at. */
+  /** The answer that is to be reviewed. */
   draft: string;
-  /** What was done, in its order. Of what is long only a part. */
+  /** The calls and their results in order. Long ones are shortened. */
   evidence: readonly EarlierStep[];
 }
 

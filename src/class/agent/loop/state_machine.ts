@@ -2,8 +2,9 @@ import { Refusal } from '../../../common/errors';
 import type { AgentRunState } from '../../../rules/agent_run_states';
 
 /**
- * The steps that a running run may take. Nothing leads to "created" or "interrupted": only who stores a new run,
- * and who finds one that a crash has left, sets them. Whoever ends a run may do so from any state.
+ * The states that may follow each state of a run. Nothing leads to "created" or "interrupted": these are set
+ * when a new run is stored, and when one is found that a crash has left. Ending a run is possible in any
+ * state.
  */
 const TRANSITIONS: Readonly<Record<AgentRunState, readonly AgentRunState[]>> = {
   created: ['preparing', 'cancelled'],

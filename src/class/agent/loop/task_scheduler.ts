@@ -11,8 +11,8 @@ export class BoundedTaskScheduler {
   }
 
   /**
-   * Comes back once nothing is under way any more, also when something has failed: the others are carried out all
-   * the same. The signal only keeps further ones from beginning.
+   * Comes back only when nothing is under way any more, even if something has failed: the others are carried
+   * out all the same. The signal only keeps further ones from beginning.
    */
   async run<Input, Result>(
     inputs: readonly Input[],

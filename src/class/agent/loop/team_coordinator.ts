@@ -9,7 +9,7 @@ const MAX_STEPS = 32;
 export interface AgentDelegationContext {
   parentRunId: string;
   terminalId?: string;
-  /** 0 for what no worker has delegated. */
+  /** How many workers have passed the work on so far; 0 for the run itself. */
   depth: number;
   signal: AbortSignal;
 }
@@ -71,7 +71,9 @@ export class AgentTeamCoordinator {
       throw new RangeError('Agent 委派深度必须是 0 到 8 之间的整数');
   }
 
-  /** Each step begins once all that it depends on is done. A failed one keeps only those back that need it. */
+  /**
+   * Each step begins once all that it depends on is done. If one fails, only those that need it are blocked.
+   */
   async execute(steps: AgentPlanStep[], context: AgentDelegationContext): Promise<AgentStepOutcome[]> {
     if (context.depth >= this.maxDepth) throw new Error(`Agent 委派深度已达到限制 ${this.maxDepth}`);
     this.check(steps);
@@ -86,7 +88,8 @@ export class AgentTeamCoordinator {
         outcomes.set(stepId, { stepId, agent, status: 'blocked', content: '依赖步骤未成功，未执行委派任务' });
         await this.onEvent?.({ type: 'delegate_blocked', stepId, agent });
       }
-      // What depends on these is blocked as well, and must be before anything else begins.
+      // The steps that depend on these are blocked as well, which has to be found out before anything else
+      // begins.
       if (blocked.length > 0) continue;
       const ready = pending().filter(({ dependsOn }) =>
         dependsOn.every((id) => statusOf(id) === 'completed'),

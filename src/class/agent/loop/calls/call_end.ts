@@ -1,11 +1,11 @@
-/** How calls end: in the words of the records, and of the model. */
+/** Results for calls that don't end as they should, in the form that the records and the model get. */
 import { isPlainRecord } from '../../../../rules/records';
 import type { AgentToolCallStatus } from '../../../../types/agent_tool_call';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { isLocalResult } from '../../policy/local_audit';
 import { localAgentContextErrorCode } from '../../policy/local_errors';
 
-/** Why a call has no end of its own. */
+/** The texts for a call that was ended before it had a result. */
 export const ENDED = { timed_out: 'AGENT_TOOL_TIMED_OUT', cancelled: 'AGENT_TOOL_CANCELLED' } as const;
 
 const LOCAL_CODES = {
@@ -15,9 +15,12 @@ const LOCAL_CODES = {
 };
 type UncertainStatus = keyof typeof LOCAL_CODES;
 
-/** A call whose end is uncertain never counts as one that has merely failed. */
+/**
+ * The status that the record of a call gets. A call whose end is uncertain never counts as one that has
+ * merely failed.
+ */
 export function toolResultStatus(result: AgentToolResult): AgentToolCallStatus {
-  // What has been read on a server can have a status of its own.
+  // The data that was read on a server may have a member `status`, which says nothing about the call.
   const isItsEnd = isLocalResult(result) || !result.ok;
   const status = isItsEnd && isPlainRecord(result.data) ? result.data.status : undefined;
   if (isUncertain(status)) return status;
@@ -27,7 +30,7 @@ export function toolResultStatus(result: AgentToolResult): AgentToolCallStatus {
 const isUncertain = (status: unknown): status is UncertainStatus =>
   typeof status === 'string' && Object.hasOwn(LOCAL_CODES, status);
 
-/** A call on this machine that the program itself has ended, or kept from beginning. */
+/** The result of a call on this machine that the program itself has ended, or kept from beginning. */
 export function localFailure(
   status: UncertainStatus | 'failed',
   code = status === 'failed' ? 'LOCAL_AGENT_INTERNAL_ERROR' : LOCAL_CODES[status],
@@ -35,7 +38,10 @@ export function localFailure(
   return { ok: false, data: { status, code }, error: code, metadata: { localWorkspace: true } };
 }
 
-/** What a tool on this machine says, without its own words for a failure: they may hold what no record should. */
+/**
+ * The result of a tool on this machine, without its own words for a failure: they may hold what no record
+ * should.
+ */
 export function localResult({ ok, data, error }: AgentToolResult): AgentToolResult {
   const known = isPlainRecord(data) ? data : {};
   const metadata = { localWorkspace: true };

@@ -1,13 +1,16 @@
 import { Countdown } from './countdown';
 
-/** How long one call may go on. Whatever belongs to it ends with its signal, at the latest when the call is over. */
+/**
+ * The time limit and the signal of one call. Whatever belongs to the call ends with the signal, at the latest
+ * when the call is over.
+ */
 export class CallLifetime {
   private readonly controller = new AbortController();
   private readonly limit: Countdown;
   private timedOut = false;
-  /** Of its logins, those that wait for a person. */
+  /** How many logins of the call wait for an answer of the person. */
   private asking = 0;
-  /** Whether something may be half done when it ends early. */
+  /** Whether something may be half done if the call ends early. */
   mayHaveChanged = false;
 
   constructor(run: AbortSignal, timeoutMs: number) {
@@ -22,7 +25,7 @@ export class CallLifetime {
     return this.controller.signal;
   }
 
-  /** Undefined while nothing has ended it. */
+  /** What has ended the call; undefined while nothing has. */
   get end(): 'timed_out' | 'cancelled' | undefined {
     if (!this.signal.aborted) return undefined;
     return this.timedOut ? 'timed_out' : 'cancelled';
@@ -33,7 +36,7 @@ export class CallLifetime {
     else other.addEventListener('abort', this.cancel, { signal: this.signal });
   }
 
-  /** The time that a person takes for an answer is not the call's. */
+  /** While a person is asked, the time limit of the call stands still. */
   readonly waiting = (begun: boolean): void => {
     this.asking += begun ? 1 : -1;
     if (this.asking > 0) this.limit.pause();

@@ -12,7 +12,7 @@ beforeEach(async () => {
 });
 afterEach(() => agent.close());
 
-/** Goes on until its call has ended. */
+/** The work of a tool that goes on until its call has ended. */
 const untilEnded = ({ signal }: { signal: AbortSignal }) =>
   new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()));
 

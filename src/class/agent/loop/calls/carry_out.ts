@@ -1,6 +1,6 @@
 /**
- * Carries out calls that were admitted, each at most once, and tells the model and the records what came of them. What a
- * crash has left of them is never carried out any more.
+ * Carries out calls that were admitted, each at most once, and tells the model and the records what came of
+ * them. Calls that a crash has cut off are never carried out again.
  */
 
 import { messageOf, Refusal } from '../../../../common/errors';
@@ -40,7 +40,9 @@ interface CallEnd extends AdmittedCall {
   durationMs: number;
 }
 
-/** Everything that is written down stands in the order of the calls, whichever ended first. */
+/**
+ * Carries out a batch of calls. Records and answers stand in the order of the calls, whichever ends first.
+ */
 export async function executeBatch(
   run: ActiveRun,
   batch: readonly AdmittedCall[],
@@ -52,7 +54,7 @@ export async function executeBatch(
   for (const call of calls) run.append('tool_call_started', { ...call, parallel });
 
   const scheduler = new BoundedTaskScheduler(parallel ? run.dependencies.limits.maxParallelTools : 1);
-  // Without the run's signal: after a stop each of them still gets its end.
+  // The scheduler doesn't get the run's signal: even after a stop, each call needs its end in the records.
   const executions = await run.after(scheduler.run(batch, (admitted) => invokeTool(run, admitted)));
 
   const completed: Record<string, unknown>[] = [];
@@ -64,7 +66,7 @@ export async function executeBatch(
   for (const payload of completed) run.append('tool_call_completed', payload);
 }
 
-/** Written down before anything begins: after a crash nobody could say how far these calls have come. */
+/** Writes the calls down before any of them begins: after a crash nobody could say how far they have come. */
 async function claimBatch(run: ActiveRun, batch: readonly AdmittedCall[]): Promise<void> {
   run.throwIfStopped();
   batch.forEach(assertSameCall);
@@ -93,7 +95,7 @@ function noteExposure(
   dependencies.store.noteExposure(id, exposedTo);
 }
 
-/** Gives what is told of it. */
+/** Stores the result of a call and tells it to the model. Gives what the run's event says of it. */
 async function keepResult(
   run: ActiveRun,
   { prepared, row: { id, callId, toolName }, result, durationMs }: CallEnd,
@@ -135,13 +137,13 @@ async function invokeElsewhere(
   const { tool, arguments: args, exposedTo } = prepared;
   const isExposed = exposedTo !== undefined;
   const isUnasked = row.approval === 'not_required' && run.permissionMode !== 'full_access';
-  // Whoever waits for a command changes nothing, but the command may.
+  // Waiting for a command changes nothing, but the command itself may.
   const isChange = isChanging(tool.risk) || args.waitFor !== undefined;
   try {
     const context = { ...toolContextOf(run, prepared, lifetime), isUnasked, isExposed };
     if (lifetime.end) return endedResult(lifetime.end);
     const result = await withServerFacts(run, context, await tool.execute(context, args));
-    // A change may have been made all the same, and only the tool can say so.
+    // A change may have been made although the call was ended, and only the tool can say so.
     if (!lifetime.end || (isChange && result.ok)) return result;
     return endedResult(lifetime.end, isChange ? result.data : undefined);
   } catch (error) {
@@ -153,7 +155,10 @@ async function invokeElsewhere(
   }
 }
 
-/** Also when the run has ended: who begins anew would meet what is still at work. Gives the way to wait for its end. */
+/**
+ * Follows a command whose line was cut, even if the run has ended: whoever starts it again would meet the one
+ * that still runs. Gives the model the way to wait for its end.
+ */
 function followLeft(runId: string, error: unknown, { targetRef }: PreparedCall) {
   if (!(error instanceof CommandError) || !error.left || targetRef?.kind !== 'terminal') return undefined;
   const { connectionId } = targetRef;
@@ -162,7 +167,10 @@ function followLeft(runId: string, error: unknown, { targetRef }: PreparedCall) 
   return { running, next: say('AGENT_LEFT_AT_WORK', { call: waitCall(running) }) };
 }
 
-/** Calls that run side by side tell of it once. */
+/**
+ * Adds the facts about a server to the first result that comes from there. Of calls that run side by side
+ * only one does so.
+ */
 async function withServerFacts(
   run: ActiveRun,
   context: AgentToolContext,
@@ -174,13 +182,16 @@ async function withServerFacts(
   const isReached = !signal.aborted && (result.ok || result.data !== undefined);
   if (targetRef?.kind !== 'terminal' || !key || !isReached || describedServers.includes(key)) return result;
   run.checkpoint.describedServers = [...describedServers, key];
-  // The model can do without them.
+  // The model can do without these facts.
   const server = await readServerFacts(context).catch(() => undefined);
   if (server?.sudo === SUDO_REFUSES) noteNoRoot(run, context);
   return { ...result, ...(server && { server }) };
 }
 
-/** Of a command it is known whether it was killed; whatever else was under way may have come to its end. */
+/**
+ * Whether a failed call may have done its work all the same. Of a command it is known whether it was killed;
+ * any other operation may have come to its end.
+ */
 const mayBeDone = (error: unknown, { end, mayHaveChanged }: CallLifetime): boolean =>
   error instanceof CommandError ? error.code === 'COMMAND_UNKNOWN' : end !== undefined && mayHaveChanged;
 
@@ -189,7 +200,10 @@ function endedResult(end: keyof typeof ENDED, said?: unknown): AgentToolResult {
   return { ok: false, error: say(ENDED[end]), ...(data !== undefined && { data }) };
 }
 
-/** Nobody can say how a call ended that had begun, so the run ends with it. */
+/**
+ * Fails if the run was cut off during a call: nobody can say how that call has ended, so the run ends with
+ * it.
+ */
 export function assertNothingInFlight(run: ActiveRun): void {
   const { inFlightToolCall, inFlightToolCalls, boundTargets } = run.checkpoint;
   const calls = inFlightToolCalls?.length ? inFlightToolCalls : inFlightToolCall ? [inFlightToolCall] : [];
@@ -203,14 +217,14 @@ export function assertNothingInFlight(run: ActiveRun): void {
 function loseCall(run: ActiveRun, { id }: AgentModelToolCall): void {
   const { store } = run.dependencies;
   const row = store.getToolCall(run.id, id);
-  // One that is unknown already may name the way to undo it.
+  // The record of a call with the status "unknown" may name the way to undo it, so it stays as it is.
   if (row?.status !== 'pending' && row?.status !== 'running') return;
   const code = 'LOCAL_OPERATION_OUTCOME_UNKNOWN';
   const output = { ok: false, data: { status: 'unknown', code }, metadata: { localWorkspace: true } };
   store.updateToolCall(row.id, { status: 'unknown', output, error: code });
 }
 
-/** Each call needs its answer before the model can be asked again, also those that had not begun. */
+/** Answers the calls that have not begun: each call needs an answer before the model can be asked again. */
 export function answerUnbegunCalls(run: ActiveRun): void {
   const { checkpoint } = run;
   delete checkpoint.pendingToolCall;

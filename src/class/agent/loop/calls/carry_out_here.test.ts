@@ -15,14 +15,14 @@ import type { AgentTool } from '../../tools/tool';
 const snapshot = localSnapshot();
 const HERE = snapshot.target;
 
-/** Stands for the sessions of this machine. */
+/** Takes the place of the sessions on this machine. */
 class LocalMachine implements AgentLocalExecutionPort {
-  /** Why nothing may be done here any more. */
+  /** The reason why nothing may be done here any more, if a test sets one. */
   closed: LocalAgentContextCode | undefined;
-  /** What has become of the call since it was prepared. */
+  /** What has changed since the call was prepared, if a test sets something. */
   changed: LocalAgentContextCode | undefined;
   readonly operations: LocalAgentOperation[] = [];
-  /** The latest that was prepared. */
+  /** The call that was prepared last. */
   call: FrozenCall | undefined;
 
   assertCurrent(): void {
@@ -65,7 +65,7 @@ const start = () => agent.start({ boundTargets: [HERE], localExecutions: [snapsh
 const launch = (runId: string) => agent.launch(runId, { localExecution: machine });
 const outcomes = () =>
   Promise.all(machine.operations.map(({ settled }) => settled.catch((error: Error) => error.message)));
-/** All that is kept of a run. */
+/** All that is stored of a run. */
 const recordsOf = (runId: string) =>
   JSON.stringify([agent.events(runId), agent.store.listToolCalls(runId), agent.store.listApprovals(runId)]);
 
@@ -124,7 +124,7 @@ test.each<[string, AgentTool['execute'], Partial<AgentTool>, row: object, outcom
 
 const change = { localExecutionClass: 'bounded_mutation', risk: 'write', approvalScopes: ['once'] } as const;
 
-/** A change that waits for the person, who approves it. */
+/** Has a change wait for the person, who approves it. */
 async function approveChange() {
   const done: unknown[] = [];
   offer(async (_context, args) => {

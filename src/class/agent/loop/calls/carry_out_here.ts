@@ -11,7 +11,10 @@ import { localFailure, localResult, toolResultStatus } from './call_end';
 import type { CallLifetime } from './call_lifetime';
 import { type PreparedCall, prepareCall } from './prepare';
 
-/** Whatever was waited for may have changed what is allowed, so all of it is asked once more before the tool begins. */
+/**
+ * Carries out one call. What is allowed may have changed while it waited, so everything is checked once more
+ * before the tool begins.
+ */
 export async function invokeHere(
   run: ActiveRun,
   { prepared: { call }, row }: AdmittedCall,
@@ -20,10 +23,11 @@ export async function invokeHere(
   const operation = new Operation();
   let hasBegun = false;
   try {
-    // Anew, so that the operation itself ends with this call.
+    // The call is prepared anew with its own signal, so that the operation itself ends with this call.
     const prepared = await prepareCall(run, call, lifetime.signal);
     if (prepared.localCall) lifetime.endWith(prepared.localCall.signal);
-    // What the person has approved isn't asked again, but an allowance that rests on a grant may have ended.
+    // A call that the person has approved isn't asked about again. But if it was allowed by an earlier grant,
+    // that may have ended.
     const decision = run.dependencies.policy.evaluate(prepared);
     if (decision === 'deny' || (decision === 'ask' && row.approval !== 'approved'))
       throw contextError('LOCAL_AGENT_PERMISSION_DENIED');
@@ -34,14 +38,14 @@ export async function invokeHere(
     if (lifetime.end) throw new AgentCancelled(say('AGENT_CANCELLED'));
     hasBegun = true;
     const result = localResult(await prepared.tool.execute(context, prepared.arguments));
-    // Of a change that was stopped only the tool can tell how far it has come.
+    // If a change was stopped, only the tool can tell how far it has come.
     const isRead = prepared.tool.localExecutionClass === 'read';
     const left = prepared.localCall?.left?.();
-    // Somebody may have stopped it while it was being left.
+    // The call may have been stopped while the tool was leaving something running.
     if (lifetime.end) left?.cancel();
     return operation.settle(lifetime.end && isRead ? localFailure(lifetime.end) : result, left);
   } catch (error) {
-    // Once it has begun, a failure proves neither that nothing was done nor that all of it has ended.
+    // Once the tool has begun, a failure proves neither that nothing was done nor that all of it has ended.
     if (hasBegun) return operation.lose(error);
     if (lifetime.end) return operation.settle(localFailure(lifetime.end));
     return operation.settle(localFailure('failed', localAgentContextErrorCode(error)));
@@ -57,7 +61,10 @@ async function assertStillShown({ call, localCall }: PreparedCall, signal: Abort
   }
 }
 
-/** What the session of a call knows of it. It hears of the end only when nothing of the call is left. */
+/**
+ * The operation that a session knows of a call. The session hears of its end only when nothing of the call is
+ * left.
+ */
 class Operation {
   private resolve: (outcome: LocalAgentOutcome | Promise<LocalAgentOutcome>) => void = () => {};
   private reject: (error: Error) => void = () => {};
@@ -69,7 +76,7 @@ class Operation {
       this.resolve = resolve;
       this.reject = reject;
     });
-    // Whoever waits for it hears of a failure.
+    // A failure is handled by those who wait for the operation, so here it is no error.
     settled.catch(() => {});
     run.request.localExecution?.registerOperation({
       ...{ runId: run.id, operationId: call.id, target: targetRef },
@@ -89,7 +96,10 @@ class Operation {
     return result;
   }
 
-  /** The error can tell when nothing of the call is left. */
+  /**
+   * Ends the operation as one that has failed. The code of the error can say more than that the result is
+   * unknown.
+   */
   lose(error: unknown): AgentToolResult {
     this.reject(error instanceof LocalAgentContextError ? error : contextError('LOCAL_AGENT_RESULT_UNKNOWN'));
     return localFailure('unknown');

@@ -41,7 +41,7 @@ const lastAnswer = () => agent.questions.at(-1)?.text;
 test.each<[string, AgentResourceRef[], name: string, args: unknown, reason: string]>([
   ['arguments that are no JSON', [WEB], 'read', '{', '工具参数不是合法的 JSON 对象'],
   ['arguments that are a list', [WEB], 'read', [], '工具参数不是合法的 JSON 对象'],
-  // Nobody is asked about them either: they could only fail.
+  // A call without its arguments could only fail, so nobody is asked about it either.
   ['a command that is missing', [WEB], 'exec', {}, '缺少工具参数：command、lines'],
   ['a command that is no text', [WEB], 'exec', { command: [], lines: 1 }, '缺少工具参数：command'],
   [
@@ -94,7 +94,7 @@ test.each<[string, AgentResourceRef[], name: string, args: unknown, reason: stri
   expect(await agent.launch(runId)).toEqual({ status: 'completed', content: 'I see' });
   const { advice, ...told } = JSON.parse(lastAnswer() ?? '');
   expect(told).toEqual({ ok: false, error: expect.stringContaining(reason) });
-  // A code alone says nothing to it.
+  // A code alone tells the model nothing, so it gets advice as well.
   expect(advice !== undefined).toBe(reason.startsWith('LOCAL_'));
   const rejected = agent.events(runId).find(({ type }) => type === 'tool_call_rejected');
   expect(rejected).toMatchObject({
@@ -208,7 +208,7 @@ test('who chooses a stricter mode is asked from the next call on, also by a task
   const runId = agent.start({ permissionMode: 'full_access' });
   expect(await agent.launch(runId)).toMatchObject({ status: 'waiting_approval' });
   expect(done).toEqual([{ step: 1 }]);
-  // Nor does a task get more than it began with.
+  // A task never gets more rights than it began with, either.
   choose('full_access');
   const next = agent.start({ permissionMode: 'read_only' });
   choose('full_access');
@@ -255,7 +255,7 @@ test('once a secret was read, another machine is asked about once, and what goes
   ]);
   expect(done).toHaveLength(calls.length);
   expect(looked).toEqual([]);
-  // The next task is told the answer of this one, and another may be reminded of it.
+  // A task that follows this one is told its answer, and another one may be reminded of it.
   for (const run of [{ parentRunId: runId }, { rememberedRunIds: ['gone', runId] }]) {
     agent.script.push({ toolCalls: [call('search', { query: 'c' })] });
     const next = agent.start({ permissionMode: 'auto', ...run });
@@ -284,7 +284,8 @@ test('what a call would act on is looked at right before the question, and a yes
   );
   const callId = agent.store.listApprovals(runId)[0]?.toolCallId ?? '';
   agent.store.decideToolCall(runId, callId, { approved: true, scope: 'call_signature' });
-  // The same again, then on something else, then where there is nothing any more.
+  // The model asks for the same call again. First it would act on the same thing, then there is nothing any
+  // more, then it would act on something else.
   const then = (next: string, answer: object) => () => {
     found = next;
     return answer as ReturnType<typeof calls>;
@@ -296,7 +297,7 @@ test('what a call would act on is looked at right before the question, and a yes
   expect(lastAnswer()).toContain('nothing there');
   expect(looks).toHaveLength(4);
 
-  // What isn't asked about isn't looked at either, but told with the next question.
+  // A call that nobody is asked about isn't looked at first either.
   agent.script.splice(0, Infinity, calls(args), { text: 'done' });
   await agent.launch(agent.start({ permissionMode: 'auto' }));
   expect(looks).toHaveLength(4);
@@ -385,7 +386,7 @@ test('what the person approves is carried out exactly, once, and its secret is n
   // Until the person has decided, another launch changes nothing.
   expect(await agent.launch(runId)).toMatchObject({ status: 'waiting_approval' });
   decide(runId, true);
-  // The run goes on with what it started with, whatever is known of its targets by now.
+  // The run keeps the resources that it started with, whatever is known of them by now.
   const boundResources = [{ ...snapshotOf(WEB), capabilities: [] }];
   expect(await agent.launch(runId, { boundResources })).toEqual({ status: 'completed', content: 'done' });
   expect(done).toEqual([{ command: COMMAND, targetRef: WEB }, { targetRef: WEB }]);

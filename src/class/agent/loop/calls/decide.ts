@@ -45,7 +45,7 @@ export async function processToolCalls(
   return undefined;
 }
 
-/** The calls that come first and only read. */
+/** The calls at the beginning that only read and may run side by side. */
 function parallelGroup(run: ActiveRun, calls: readonly AgentModelToolCall[]): readonly AgentModelToolCall[] {
   const end = calls.findIndex(({ name }) => {
     const tool = run.dependencies.tools.get(name);
@@ -54,7 +54,10 @@ function parallelGroup(run: ActiveRun, calls: readonly AgentModelToolCall[]): re
   return end < 0 ? calls : calls.slice(0, end);
 }
 
-/** All of them or none: when one is doubtful, each is dealt with by itself, and nothing has been written down yet. */
+/**
+ * Admits all of these calls or none. If one is doubtful, nothing has been written down yet, and each is dealt
+ * with by itself.
+ */
 async function admitTogether(
   run: ActiveRun,
   calls: readonly AgentModelToolCall[],
@@ -70,7 +73,7 @@ async function admitTogether(
   return group.map((prepared) => record(run, prepared, 'not_required'));
 }
 
-/** Gives the call when it waits for the person. */
+/** Deals with one call. Gives it if it waits for the person. */
 async function processCall(run: ActiveRun, call: AgentModelToolCall): Promise<AdmittedCall | undefined> {
   let prepared = await preparedOrRefused(run, call, async () => {
     refuseRedactedCommand(call);
@@ -85,7 +88,7 @@ async function processCall(run: ActiveRun, call: AgentModelToolCall): Promise<Ad
     const asked = prepared;
     prepared = await preparedOrRefused(run, call, () => lookFirst(run, asked));
     if (!prepared) return undefined;
-    // An earlier yes holds as long as the same is found.
+    // An earlier yes holds as long as the tool finds the same, so the policy is asked again.
     decision = run.dependencies.policy.evaluate(prepared);
   }
   if (decision === 'deny') {
@@ -105,8 +108,9 @@ async function processCall(run: ActiveRun, call: AgentModelToolCall): Promise<Ad
 }
 
 /**
- * Whoever has a backup made and what it holds deleted in one answer has decided on the second before knowing of the first,
- * and the person who is asked about the deletion doesn't know either. A no is no failure: they have given it themselves.
+ * Refuses a change if an earlier one from the same answer has failed. If a model asks for a backup and for
+ * the deletion of the files in one answer, it has decided on the deletion without knowing of the failure, and
+ * the person who is asked doesn't know of it either. A call that the person has refused is no failure.
  */
 function refuseAfterFailure({ id, checkpoint, dependencies }: ActiveRun, call: AgentModelToolCall): void {
   const { tools, store } = dependencies;
@@ -132,7 +136,7 @@ function refuseAfterFailure({ id, checkpoint, dependencies }: ActiveRun, call: A
   if (failed) throw new Refusal(say('AGENT_AFTER_FAILURE', { name: failed.name }));
 }
 
-/** What the model got wrong it is told, so that it can do better. */
+/** Prepares a call. If it is refused, the model is told why, so that it can do better. */
 async function preparedOrRefused(
   run: ActiveRun,
   call: AgentModelToolCall,
@@ -171,7 +175,10 @@ function record(
   return { prepared, row };
 }
 
-/** The checkpoint keeps the calls exactly: what the person approves is what will be carried out. */
+/**
+ * Has the person decide on a call. The checkpoint keeps the calls exactly: what the person approves is what
+ * will be carried out.
+ */
 async function waitForPerson(
   run: ActiveRun,
   { prepared }: AdmittedCall,

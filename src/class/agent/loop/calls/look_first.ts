@@ -23,7 +23,9 @@ import { CallLifetime } from './call_lifetime';
 import { type PreparedCall, prepareCall } from './prepare';
 import { noteNoRoot } from './root_refused';
 
-/** The call with what the person has to know of the place where it would act. Changes nothing there. */
+/**
+ * Adds to a call what the person has to know of the place where it would act. Looking changes nothing there.
+ */
 export async function lookFirst(run: ActiveRun, prepared: PreparedCall): Promise<PreparedCall> {
   const { call, tool, localCall, arguments: args } = prepared;
   if (!localCall && wouldTell(prepared)) return prepared;
@@ -64,16 +66,20 @@ const isToldAnyway = ({ exposedTo }: PreparedCall, ref: AgentResourceRef): boole
 
 const CHANGES: readonly PathUse[] = ['write', 'replace', 'entry'];
 
-/** A task can have a script written that only a later one of its conversation runs. Each stored call takes time to read. */
+/**
+ * So many tasks of the conversation are looked through: an earlier one may have written a script that this
+ * one runs. Reading each stored call takes time.
+ */
 const MAX_TASKS = 20;
 
 const runsCommands = (tool: AgentTool | undefined): boolean =>
   tool?.requiredCapabilities?.includes('command.exec') === true;
 
 /**
- * On the machine of the call, whichever of the run's connections leads there: of all that a command could run, or of what is
- * moved, perhaps to where it is run. Of earlier tasks it is left out what the person has seen ahead of another command, as
- * long as it is the same.
+ * Finds the changes on the machine of the call that nobody was asked about, whichever connection leads there.
+ * For a command these are all changes, as it could run any file; for a move, only those to what is moved,
+ * perhaps to where it is run. A change of an earlier task has with it what the person has seen ahead of other
+ * commands, and needn't be shown again while it is the same.
  */
 function unaskedChanges(run: ActiveRun, { targetRef, tool, arguments: args }: PreparedCall): UnaskedChange[] {
   const { oldPath } = args;
@@ -105,7 +111,8 @@ function allUnaskedChanges(run: ActiveRun, targetRef: AgentResourceRef | undefin
     const ref = parseOptionalStoredAgentResourceRef(row.targetRef);
     if (!ref || !isThere(ref) || !mayHaveChanged(row)) continue;
     const isEarlier = runId !== run.id;
-    // What is stored lacks what looks like a secret, and what the model has written on this machine can be relative.
+    // Stored arguments lack what looks like a secret. On this machine they are used all the same, since the
+    // paths that the model has written there can be relative.
     const isStored = isEarlier || ref.kind === 'local';
     const args = parseJson(isStored ? row.arguments : (asked.get(callId)?.arguments ?? ''));
     if (!isPlainRecord(args)) continue;
@@ -120,14 +127,14 @@ function allUnaskedChanges(run: ActiveRun, targetRef: AgentResourceRef | undefin
   return changes;
 }
 
-/** What was changed before goes along with its folder. */
+/** When a folder is moved, the changed files in it get new paths. */
 function followMove(changes: UnaskedChange[], { oldPath, newPath }: Record<string, unknown>): void {
   if (typeof oldPath !== 'string' || typeof newPath !== 'string') return;
   for (const change of changes)
     if (isWithin(change.path, oldPath)) change.path = newPath + change.path.slice(oldPath.length);
 }
 
-/** The digests of texts, and the paths of what is none. */
+/** What the person was shown with a command: the digests of texts, and the paths of other files. */
 function shownWith(row: AgentToolCallRow): string[] {
   const args = parseJson(row.arguments);
   const changed = isPlainRecord(args) && isPlainRecord(args.found) ? args.found.changed : undefined;
@@ -135,7 +142,7 @@ function shownWith(row: AgentToolCallRow): string[] {
   return files.map(({ sha256, path }) => String(sha256 ?? path));
 }
 
-/** A failure after the beginning says so, or names the way back. */
+/** Whether a call may have changed something. The output of a failed one says so, or names the way back. */
 const mayHaveChanged = ({ status, output }: AgentToolCallRow): boolean =>
   status === 'failed' ? /"status":"unknown"|"changeId":/.test(output) : !NOT_BEGUN.includes(status);
 

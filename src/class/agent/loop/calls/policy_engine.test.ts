@@ -100,7 +100,7 @@ test('what was approved for the run covers its equal calls, and no others', () =
   expect(evaluate(write, { path: '/a' })).toBe('allow');
   expect(evaluate(write, { path: '/b' })).toBe('ask');
 
-  // Without a target, though the run has one.
+  // A web search has no target, though the run has one.
   const search = tool('web_search', 'controlled');
   approve(search, { query: 'a' }, 'call_signature', { targetRef: undefined });
   expect(evaluate(search, { query: 'a' }, { targetRef: undefined })).toBe('allow');

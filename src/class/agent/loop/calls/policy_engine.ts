@@ -1,4 +1,7 @@
-/** Which calls ask the person, by the permission mode, what a call can do at worst, and what was said in the run so far. */
+/**
+ * Decides which calls the person is asked about, by the permission mode, by what a call can do at worst, and
+ * by what the person has said in the run so far.
+ */
 import { type AgentPolicyDecision, isChanging } from '../../../../rules/agent_permissions';
 import type { AgentPermissionMode } from '../../../../rules/permission_modes';
 import { isPlainRecord } from '../../../../rules/records';
@@ -20,7 +23,7 @@ import { AgentApprovalStore, type AgentPermissionGrantRow } from '../../records/
 import type { AgentTool, PathUse } from '../../tools/tool';
 import type { PreparedCall } from './prepare';
 
-/** What a decision rests on. */
+/** The parts of a call on which a decision rests. */
 type DecidedCall = Omit<PreparedCall, 'call' | 'localCall' | 'tool'> & { tool: DecidedTool };
 type DecidedTool = Pick<
   AgentTool,
@@ -40,7 +43,7 @@ export interface AgentPolicy {
   evaluate(call: DecidedCall): AgentPolicyDecision;
 }
 
-/** By the permission mode and what the tool can do at worst. */
+/** Decides only by the permission mode and by what the tool can do at worst. */
 export function baselineAgentPolicy(
   { risk, approvalScopes, localExecutionClass }: DecidedTool,
   mode: AgentPermissionMode,
@@ -48,12 +51,15 @@ export function baselineAgentPolicy(
   if (localExecutionClass) return decideByLocalClass(localExecutionClass, mode, approvalScopes);
   if (mode === 'full_access' || risk === 'read') return 'allow';
   if (mode === 'read_only') return 'deny';
-  // Refused at once where nobody could approve it.
+  // If nobody could approve the call, it is refused at once.
   if (risk === 'destructive') return approvalScopes?.includes('once') ? 'ask' : 'deny';
   return mode === 'auto' ? 'allow' : 'ask';
 }
 
-/** Lets run what the person has allowed for the rest of the run. It never waits, so that nothing can change meanwhile. */
+/**
+ * Also takes into account what the person has decided in the run so far. A decision never waits for anything,
+ * so that nothing can change meanwhile.
+ */
 export class DatabaseAgentPolicyEngine implements AgentPolicy {
   constructor(private readonly approvals = new AgentApprovalStore()) {}
 
@@ -75,7 +81,10 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     return asks && !this.isGranted(call) ? 'ask' : 'allow';
   }
 
-  /** What only reads is asked about once a server and run, all else each time, unless the person has said otherwise. */
+  /**
+   * Whether the person is asked about a call as root. If it only reads, one yes is enough for a server and a
+   * run. Others are asked about each time, unless the person has allowed them for the rest of the run.
+   */
   private asksForRoot(call: DecidedCall): boolean {
     const { runId, tool, targetRef, arguments: args } = call;
     if (args.asRoot !== true) return false;
@@ -92,7 +101,10 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
       .some((row) => row.approval === 'approved' && row.targetRef === target && isRoot(row.arguments));
   }
 
-  /** Only the first attempt has told what the text does. */
+  /**
+   * Whether a change of the same file was held back before. Only that first attempt has told what the text
+   * does, so the person is asked about each further one.
+   */
   private changesHeldBackFile({ runId, tool, targetRef, arguments: args }: DecidedCall): boolean {
     const path = changedPath(args);
     if (tool.risk !== 'write' || !path || !targetRef) return false;
@@ -104,8 +116,8 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
   }
 
   /**
-   * Whoever moves a program away and puts another one there has changed it, and whoever runs it knows nothing of that. In web
-   * sites each page that is run is asked about by itself.
+   * Whether the call puts a program where another one was moved away. That changes the program, and whoever
+   * runs it knows nothing of it. In web sites each page that is run is asked about by itself.
    */
   private replacesMoved({ runId, tool, arguments: args }: DecidedCall): boolean {
     if (tool.localExecutionClass) return false;
@@ -118,7 +130,10 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     return moved.some((old) => made.some((path) => isWithin(pathKey(path), pathKey(old))));
   }
 
-  /** Whoever has said no would hear of the same thing by another tool only once it is done. */
+  /**
+   * Once the person has refused a call, they are asked about every change: otherwise the model could do the
+   * same by another tool, and they would hear of it only afterwards.
+   */
   private isDoubted({ runId, tool }: DecidedCall): boolean {
     const { risk, localExecutionClass } = tool;
     const mayChange = localExecutionClass ? localExecutionClass !== 'read' : isChanging(risk);
@@ -141,13 +156,16 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
   }
 }
 
-/** An empty folder harms nobody, and what comes into it is looked at by itself. */
+/**
+ * The uses that put a file at a path. An empty folder harms nobody, and each file that comes into it is
+ * looked at by itself.
+ */
 const MAKING: readonly PathUse[] = ['write', 'replace'];
 
 const changedPath = (args: unknown) =>
   isPlainRecord(args) ? (args.path ?? args.destinationPath ?? args.newPath) : undefined;
 
-/** Whether an earlier approval covers the call, as long as it hasn't ended. */
+/** Whether an earlier approval covers the call, apart from the question whether it has expired. */
 function coversCall(grant: AgentPermissionGrantRow, call: DecidedCall): boolean {
   return (
     grant.risk === call.tool.risk &&
@@ -161,7 +179,8 @@ function coversTarget(grant: AgentPermissionGrantRow, { targetRef }: DecidedCall
   const granted = parseOptionalStoredAgentResourceRef(grant.targetRef);
   if (granted)
     return targetRef !== undefined && agentResourceRefKey(granted) === agentResourceRefKey(targetRef);
-  // Earlier grants have only the id of a saved host. A call without a target is the same wherever the run works.
+  // Grants of earlier versions have only the id of a saved host. A call without a target is the same wherever
+  // the run works.
   return !targetRef || (targetRef.kind === 'terminal' && targetRef.connectionId === grant.terminalId);
 }
 

@@ -32,23 +32,23 @@ import type { ActiveRun } from '../active_run';
 export interface PreparedCall extends FrozenCall {
   runId: string;
   permissionMode: AgentPermissionMode;
-  /** On this machine with the arguments as they were resolved there. */
+  /** For a call on this machine, the arguments are those that were resolved there. */
   call: AskedToolCall;
   tool: AgentTool;
   /** Absent for a tool that acts on no resource. */
   targetRef?: AgentResourceRef | undefined;
-  /** See the checkpoint. */
+  /** The same as in the run's checkpoint. */
   exposedTo?: readonly string[] | undefined;
-  /** Of a call on this machine, and only of one. */
+  /** Only calls on this machine have this. */
   localCall?: LocalCall;
-  /** See the guard. */
+  /** The same as in `LocalCall`. */
   changesProgram?: boolean | undefined;
 }
 
 /** There is no such tool: the model has made it up. */
 export class UnknownTool extends Refusal {}
 
-/** Changes nothing anywhere, so that it can be done as often as there is a doubt. */
+/** Preparing a call changes nothing anywhere, so it can be repeated whenever there is a doubt. */
 export async function prepareCall(
   run: ActiveRun,
   call: AskedToolCall,
@@ -76,14 +76,14 @@ export async function prepareCall(
   if (targetRef?.kind !== 'local') {
     if (tool.localExecutionClass) throw contextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
     const whole = wholeArguments(args, targetRef, call);
-    // The person is asked about these, not about what the model has written in their place.
+    // The person is asked about these exact arguments, not about what the model has written in their place.
     const exact = { ...call, arguments: JSON.stringify(args) };
     return { ...shared, call: exact, targetRef, ...freezeServerCall(call.name, whole, boundResources) };
   }
 
   const port = run.request.localExecution;
   if (!port || !tool.localExecutionClass) throw contextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
-  // With this call's own id, so that no other call's approval can be used for it.
+  // The request has the id of this call, so that no other call's approval can be used for it.
   const asked = { runId: run.id, callId: call.id, target: targetRef, tool, signal };
   const localCall = await port.prepareCall({ ...asked, arguments: { ...args, targetRef } });
   run.assertLocalRun();
@@ -93,14 +93,17 @@ export async function prepareCall(
   return { ...shared, targetRef, localCall, changesProgram, call: exact, arguments: resolved, digest };
 }
 
-/** What a tool for servers is given. A model can't say what was found: no tool has a parameter of that name. */
+/**
+ * The arguments as a tool for servers gets them. A model can't write `found` itself, as no tool has a
+ * parameter of that name.
+ */
 export const wholeArguments = (
   args: Record<string, unknown>,
   targetRef: AgentResourceRef | undefined,
   { found }: Pick<AskedToolCall, 'found'>,
 ) => ({ ...args, ...(targetRef && { targetRef }), ...(found && { found }) });
 
-/** Models leave them out where a tool takes none. */
+/** Models leave the arguments out if a tool takes none. */
 export function parseCallArguments({ arguments: written }: AgentModelToolCall): Record<string, unknown> {
   const args = written ? parseJson(written) : {};
   if (!isPlainRecord(args)) throw new Refusal(say('AGENT_ARGUMENTS_NO_OBJECT'));
@@ -130,7 +133,10 @@ function meantBy(schema: unknown, value: unknown): unknown {
   );
 }
 
-/** Some services have the model fill in everything, also what it would rather leave out. */
+/**
+ * Some services have the model fill in every parameter, so an empty value of an optional one counts as left
+ * out.
+ */
 function withoutEmptyOptions(
   { parameters: { required = [] } }: AgentToolDefinition,
   args: Record<string, unknown>,
@@ -142,7 +148,11 @@ function withoutEmptyOptions(
   );
 }
 
-/** Where a run has a single one, nobody needs to name it: else a file of this machine could be meant. What is approved is what the call changes. */
+/**
+ * Fills in the resources of a call that names several. If the run has only one resource, the model needn't
+ * name it; otherwise a file of this machine could be meant. An approval is for the resource that the call
+ * changes.
+ */
 function withRefs(
   tool: AgentTool,
   args: Record<string, unknown>,
@@ -157,7 +167,7 @@ function withRefs(
   return { ...named, targetRef: named[changed] };
 }
 
-/** A folder is the same with a slash at its end. Everybody else knows only one spelling of a path. */
+/** Removes the slash at the end of a folder's path: all that follows accepts only one spelling of a path. */
 function withPlainPaths({ paths }: AgentTool, args: Record<string, unknown>): Record<string, unknown> {
   const isPath = (name: string) => name === 'cwd' || Object.hasOwn(paths, name);
   return Object.fromEntries(
@@ -168,7 +178,10 @@ function withPlainPaths({ paths }: AgentTool, args: Record<string, unknown>): Re
   );
 }
 
-/** What the model has read without its secrets it may write back by a command, and they would be gone for good. */
+/**
+ * Refuses a command with masked secrets. The model could write a text back with the masks in it, and the
+ * secrets would be gone for good.
+ */
 export function refuseRedactedCommand(call: AgentModelToolCall): void {
   const { command } = parseCallArguments(call);
   if (typeof command !== 'string' || !holdsRedactionMark(command)) return;
@@ -176,8 +189,8 @@ export function refuseRedactedCommand(call: AgentModelToolCall): void {
 }
 
 /**
- * Refuses a call without what its tool can't do without: the model hears of it at once, and nobody is asked about a
- * call that could only fail. Whether the values make sense, the tool says itself.
+ * Refuses a call without an argument that its tool needs: the model hears of it at once, and nobody is asked
+ * about a call that could only fail. Whether the values make sense, the tool says itself.
  */
 function requireArguments(
   { parameters: { required, properties } }: AgentToolDefinition,
@@ -195,8 +208,8 @@ function requireArguments(
 }
 
 /**
- * Refuses what the tool doesn't know. Dropped in silence, a folder under a wrong name would have the command run
- * elsewhere than the model means, and than the person reads.
+ * Refuses arguments that the tool doesn't know. If they were ignored, a misspelt name of a folder would have
+ * the command run elsewhere than the model means, and than the person reads.
  */
 function refuseUnknownArguments({ parameters }: AgentToolDefinition, args: Record<string, unknown>): void {
   const { targetRef: _, ...own } = args;
@@ -204,7 +217,7 @@ function refuseUnknownArguments({ parameters }: AgentToolDefinition, args: Recor
   if (unknown.length > 0) throw new Refusal(say('AGENT_ARGUMENTS_UNKNOWN', { names: sayNames(unknown) }));
 }
 
-/** With where they stand, such as `operations[0].regex`. */
+/** The names of unknown arguments with their places, such as `operations[0].regex`. */
 function unknownNames(schema: unknown, value: unknown, place = ''): string[] {
   if (!isPlainRecord(schema)) return [];
   if (Array.isArray(value))
@@ -218,7 +231,7 @@ function unknownNames(schema: unknown, value: unknown, place = ''): string[] {
   });
 }
 
-/** What a call acts on. The model must name it wherever there is a choice. */
+/** Finds the resource that a call acts on. The model must name it wherever there is a choice. */
 function chooseTarget(
   tool: AgentTool,
   named: unknown,

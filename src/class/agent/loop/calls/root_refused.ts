@@ -1,4 +1,6 @@
-/** Servers on which a run can't be root. The person isn't asked there for a yes that can't help. */
+/**
+ * Remembers the servers on which a run can't be root. There the person isn't asked for a yes that can't help.
+ */
 import { agentResourceRefKey } from '../../policy/resource_refs';
 import { NoRoot } from '../../resources/no_root';
 import type { ActiveRun } from '../active_run';
