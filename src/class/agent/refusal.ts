@@ -1,7 +1,7 @@
 import { Refusal } from '../../common/errors';
 import type { AgentErrorCode } from '../../rules/agent_error_codes';
 
-/** The agent says no, with the code by which the page and others tell what kind of no it is. */
+/** A refusal of the agent, with a code that tells the page and others what kind of refusal it is. */
 export class AgentRefusal extends Refusal {
   constructor(
     readonly code: AgentErrorCode,

@@ -25,7 +25,7 @@ export async function askModel(run: ActiveRun): Promise<AgentMessage | undefined
 
   const definitions = tools.definitions(...run.toolScope());
   if (checkpoint.hasOtherModel) {
-    // By now each call of the other model has its answer, so that all of its messages can be told as text.
+    // Each call of the other model has its answer by now, so that all of its messages can be told as text.
     checkpoint.ofOtherModel = checkpoint.messages.length;
     delete checkpoint.hasOtherModel;
     delete checkpoint.shortened;

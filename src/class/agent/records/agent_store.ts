@@ -3,7 +3,7 @@ import { lazy } from '../../../common/lazy';
 import { AgentEventStore } from './event_store';
 import { toAgentEventDTO } from './page_records';
 
-/** All that the agent has done. The page hears of each event. */
+/** The records of all that the agent has done. The page hears of each event. */
 export const agentStore = lazy(
   () => new AgentEventStore((event) => sendToPage('agent', toAgentEventDTO(event))),
 );

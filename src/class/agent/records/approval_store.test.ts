@@ -48,7 +48,7 @@ test('a call that waits runs once after a yes, and never again', async () => {
   expect(decide()).toEqual(current(call));
   expect(() => decide()).toThrow('此操作已经决定过了');
   expect(await Promise.all([store.claimToolCall(call), store.claimToolCall(call)])).toEqual([true, false]);
-  // With a row from before the decision.
+  // The end of the call is recorded with a row from before the decision, which must stay.
   store.updateToolCall(call.id, { status: 'unknown', output: { ok: false }, error: 'lost', durationMs: 5 });
   expect(current(call)).toMatchObject({ approval: 'approved', status: 'unknown', output: '{"ok":false}' });
   expect(await store.claimToolCall(call)).toBe(false);

@@ -21,11 +21,11 @@ export type AgentPermissionGrantRow = typeof AgentPermissionGrant.$inferSelect;
 export interface AgentDecision {
   approved: boolean;
   scope?: AgentGrantScope | undefined;
-  /** How long later calls may do without asking. */
+  /** For how long later calls are allowed without asking. */
   expiresInMinutes?: number | undefined;
-  /** Throws when it can't be decided any more. */
+  /** Throws if the call can't be decided on any more. */
   assertCurrent?: (() => void) | undefined;
-  /** What a yes is to. */
+  /** The exact call that a yes is for. */
   call?: Pick<FrozenCall, 'digest'> | undefined;
 }
 
@@ -34,9 +34,9 @@ const MOST_MINUTES = 24 * 60;
 
 const now = () => new Date().toISOString();
 
-/** What the person decided, and what may be done without asking once more. */
+/** The decisions of the person, and what may be done without asking them once more. */
 export class AgentApprovalStore extends AgentToolCallStore {
-  /** Records the decision on a call that waits for it. When it fails, the call still waits. */
+  /** Records the decision on a call that waits for it. If that fails, the call still waits. */
   decideToolCall(runId: string, callId: string, decision: AgentDecision): AgentToolCallRow {
     const { approved, scope = 'once' } = decision;
     const outcome = approved ? 'approved' : 'denied';
@@ -78,7 +78,7 @@ export class AgentApprovalStore extends AgentToolCallStore {
     });
   }
 
-  /** Of one run, or of all; newest first. */
+  /** The approvals of one run, or of all; newest first. */
   listApprovals(runId = ''): AgentApprovalRow[] {
     return agentDatabase()
       .select()
@@ -88,7 +88,7 @@ export class AgentApprovalStore extends AgentToolCallStore {
       .all();
   }
 
-  /** Whether the person has said no in the run. A question that ended with the run is none. */
+  /** Whether the person has said no in the run. A question that merely ended with the run doesn't count. */
   hasDenied(runId: string): boolean {
     const { id, toolCallId } = AgentApproval;
     const isSameCall = and(eq(AgentToolCall.runId, runId), eq(AgentToolCall.callId, toolCallId));
@@ -115,7 +115,7 @@ export class AgentApprovalStore extends AgentToolCallStore {
     });
   }
 
-  /** Notes that its time has passed. */
+  /** Notes that the time of a grant has passed. */
   expirePermissionGrant(id: string): void {
     withAgentTransaction((tx) => updateRow(tx, AgentPermissionGrant, id, { status: 'expired' }));
   }
@@ -160,7 +160,7 @@ function denyWaiting(tx: Transaction, runId: string): void {
     .run();
 }
 
-/** Throws for a decision that the call can't have, and for a yes to another one. */
+/** Throws for a decision that the call can't have, and for a yes that was meant for another call. */
 function assertDecision(row: AgentToolCallRow, { approved, scope = 'once', call }: AgentDecision): void {
   assertAgentGrantScope(row.risk, scope, row.toolName, parseJson(row.arguments));
   if (!approved) return;
@@ -170,7 +170,7 @@ function assertDecision(row: AgentToolCallRow, { approved, scope = 'once', call 
     throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CALL_CHANGED'));
 }
 
-/** One that is there already gets the new end. */
+/** Stores what is allowed from now on. If the same was allowed already, only the end of its time changes. */
 function grant(
   tx: Transaction,
   approval: AgentApprovalRow,

@@ -29,7 +29,9 @@ const MAX_HITS = 50;
 const CHARS_BEFORE_HIT = 120;
 const CHARS_AFTER_HIT = 180;
 
-/** What the person reads before they decide on a call. Whatever they say, its model never gets it from here. */
+/**
+ * The type of texts that the person reads before they decide on a call. No model ever gets them from here.
+ */
 export const SHOWN_TEXT = 'shown_text';
 
 const { content: _, ...infoColumns } = getTableColumns(AgentArtifact);
@@ -58,9 +60,9 @@ export interface AgentArtifactPage {
 export interface AgentArtifactSearch {
   query: string;
   matches: { artifactId: string; type: string; offset: number; preview: string }[];
-  /** There may be more. */
+  /** Whether there may be more matches. */
   truncated: boolean;
-  /** Where a part of what was searched was never kept. */
+  /** Says that a part of the searched texts was never kept; absent if all of them are whole. */
   incomplete?: string;
 }
 
@@ -70,7 +72,8 @@ function storeToolResult(
   maxInlineChars: number,
 ): StoredToolResult {
   let kept: Pick<StoredToolResult, 'artifact' | 'isRedacted'> = {};
-  // Its model reads the rest by the same rules as the beginning.
+  // The text that is kept has its secrets taken out, so that the model reads the rest by the same rules as
+  // the beginning.
   const observation = observe(result, maxInlineChars, (json) => {
     const artifact = store(origin, json, 'tool_result', 'application/json');
     kept = { artifact, isRedacted: holdsRedactionMark(json) };
@@ -80,7 +83,7 @@ function storeToolResult(
   return { observation, ...kept };
 }
 
-/** Keeps the text as it is: whoever copies or compares files needs every letter. */
+/** Stores a text as it is: copying and comparing files needs every letter. */
 function storeText(
   origin: ArtifactOrigin,
   content: unknown,
@@ -112,7 +115,10 @@ function store(
   return descriptor;
 }
 
-/** Oldest first. They come from here, too, since the database reads past each text to what stands behind it. */
+/**
+ * The artifacts of a run without their texts, oldest first. The thread lists them, too, since the database
+ * has to read past each text to what stands behind it.
+ */
 function listArtifacts(runId: string): AgentArtifactInfo[] {
   return agentDatabase()
     .select(infoColumns)
@@ -140,7 +146,10 @@ function readArtifact(
   return { id, type, offset, nextOffset, done, totalChars, content: content.slice(offset, nextOffset) };
 }
 
-/** Finds the query as it stands, in capitals or not, in all that the run's model may read, or in one of them. */
+/**
+ * Searches for a text in all artifacts that the run's model may read, or in one of them. Capitals make no
+ * difference.
+ */
 function searchArtifacts(
   runId: string,
   text: string,
@@ -187,10 +196,10 @@ function idsOf(runId: string, id: string | undefined): string[] {
     .map((artifact) => artifact.id);
 }
 
-/** A run may go on with what another one of its conversation has found out. */
+/** Includes the other runs of the conversation, since a run may go on with what they have found out. */
 const isWithin = (runId: string) => isOfConversation(AgentArtifact.runId, runId);
 
-/** Whoever reads a long text asks for one page after the other. No text ever changes. */
+/** The text that was read last. A long one is read page by page, and no text ever changes. */
 let latest = { id: '', content: '' };
 
 function findText(runId: string, id: string): { type: string; content: string } | undefined {

@@ -31,7 +31,7 @@ test('a result is kept apart from the conversation as soon as it is too long for
   const { data, ...others } = observation as { data: { text: string; password: string } };
   expect(others).toEqual({ ok: true, artifact: { id, contentChars, truncated: true } });
   expect(data.password).toBe('[redacted]');
-  // The way to the rest leads to where the text breaks off.
+  // The offset that the model is told is where the text breaks off.
   const [, head = '', offset] = /^(a+)\n.*offset (\d+)/.exec(data.text) ?? [];
   const rest = (await store.read('run', id, Number(offset))).content;
   expect(json).toBe(`${json.slice(0, json.indexOf('a'.repeat(9)))}${head}${rest}`);
@@ -82,7 +82,7 @@ test('a text is kept letter by letter, and read page by page', async () => {
   const options = { type: 'resource_copy_source', maxBytes: Buffer.byteLength(text) };
   const { id, sizeBytes, contentChars } = await store.storeText('run', 'call', text, options);
   expect([sizeBytes, contentChars]).toEqual([42_011, 18_011]);
-  // A file of a server may hold secrets.
+  // The text may be a server's file with secrets in it, so it is encrypted.
   const onDisk = agentDatabase().$client.prepare('SELECT content, preview FROM agent_artifacts').get();
   expect(JSON.stringify(onDisk)).not.toContain('password');
   expect((await store.list('run'))[0]?.preview).toContain('password=a');

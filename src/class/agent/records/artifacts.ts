@@ -46,7 +46,7 @@ export class DatabaseAgentArtifactStore implements AgentArtifactWriter {
     return workWithTexts('readArtifact', runId, id, offset, limit);
   }
 
-  /** Also what no model may read. */
+  /** Reads any artifact, even if no model may read it. */
   readForPerson(runId: string, id: string, offset = 0, limit = 0): Promise<AgentArtifactPage> {
     return workWithTexts('readArtifact', runId, id, offset, limit, true);
   }
@@ -60,7 +60,7 @@ function newOrigin(runId: string, toolCallId: string): ArtifactOrigin {
   return { id: newId(), runId, toolCallId, expiresAt: artifactExpiresAt() };
 }
 
-/** Settled when it is stored, whatever the person sets later. */
+/** When an artifact expires that is stored now. Later changes of the setting don't matter to it. */
 export function artifactExpiresAt(): string {
   const days = Number(common.store?.get(LIFE_SETTING));
   const isValid = SETTING_RULES.get(LIFE_SETTING)?.accepts(days);

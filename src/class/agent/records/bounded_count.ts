@@ -3,5 +3,5 @@ export function boundedCount(asked: unknown, usual: number, most: number): numbe
   return Math.min(Math.max(Math.trunc(Number(asked)) || usual, 1), most);
 }
 
-/** How many to leave out before that. */
+/** How many rows to skip before the first one that is given. */
 export const countToSkip = (asked: unknown): number => Math.max(Math.trunc(Number(asked)) || 0, 0);

@@ -52,7 +52,7 @@ test('a database of an earlier version gets what it lacks, keeps its rows, and i
       ['agent-schema-6', 'agent_run_permission_mode'],
       ['agent-schema-7', 'agent_encrypted_texts'],
     ]);
-    // Other programs have stored the same.
+    // Databases that are in use hold these checksums, so they must never change.
     expect(rows[5]?.checksum).toBe('f5b679a4fceb150e9318d7d9375e18bfdb07ada09358d1fd16ed8741daee1a1a');
     expect(rows[0]?.checksum).toBe('83f01dc859c7580d8b3b31b260d8043b496c6bbfbc0e3a631016990e0739553f');
   }
@@ -144,7 +144,7 @@ test('news of a change are told in order once everything is stored, and never wh
     withAgentTransaction(() => {
       storeRun('b');
       tell('b');
-      // What one who is told stores comes after what was due before.
+      // What a listener stores is told after what was due before.
       afterAgentDatabaseAccess(() => {
         withAgentTransaction(() => {
           storeRun('c');

@@ -22,22 +22,29 @@ import { keepSchema } from '../../database/schema';
 import { AgentRefusal } from '../refusal';
 import { AGENT_SCHEMA_VERSION, migrate, pendingMigrations } from './migrations';
 
-/** In pages of 4 KB. Above that the log is emptied into the file, by a thread, since that waits for the disk. */
+/**
+ * If the log has more pages of 4 KB than this, it is emptied into the file. A thread does that, since it
+ * waits for the disk.
+ */
 const EMPTY_ABOVE = 4000;
 
-/** In pages, too. Less is soon used again. */
+/**
+ * If more pages of the file than this are unused, they are given back to the disk. Fewer are soon used again.
+ */
 const GIVE_BACK_ABOVE = 1000;
 
-/** What a full or failing disk makes of a change. Whatever else SQLite complains about is a mistake of ours. */
+/**
+ * The errors of SQLite if the file can't be written to or read just now. Any other one is a mistake of ours.
+ */
 const STORAGE_FAILURE = /^SQLITE_(BUSY|CANTOPEN|CORRUPT|FULL|IOERR|NOTADB|READONLY)/;
 
-/** For our own threads, which write, too, but never for long. */
+/** How long SQLite itself waits for a lock. The program's own threads write, too, but never for long. */
 const LOCK_WAIT_MS = 500;
-/** For other programs. */
+/** How long to wait while another program has the file locked. */
 const LOCK_LIMIT_MS = 60_000;
 const LOCK_PAUSE_MS = 100;
 
-/** An agent at work writes again within that time, or waits for its model. */
+/** If nothing was written for this time, the agent has no work or waits for its model. */
 const QUIET_MS = 1000;
 let lastWrite = Number.NEGATIVE_INFINITY;
 
@@ -45,8 +52,9 @@ let lastWrite = Number.NEGATIVE_INFINITY;
 let failure = '';
 
 /**
- * The database of all that the agent does, opened by whoever needs it first. One that can't be opened, or that a
- * later version has had, stays as it is and stops the agent, not the program; the next call tries again.
+ * The database of all that the agent does, which is opened when it is first needed. If it can't be opened, or
+ * a later version has used it, it stays as it is. That stops the agent, not the program, and the next call
+ * tries again.
  */
 export function agentDatabase(): AppDatabase {
   if (common.agentDataSource) return common.agentDataSource;
@@ -60,7 +68,7 @@ export function agentDatabase(): AppDatabase {
   }
 }
 
-/** Nothing is wrong with what was to be written: it can be tried again. */
+/** Whether a change couldn't be stored for a reason outside of it, so that it can be tried again. */
 export const isUnwritable = (error: unknown): boolean =>
   error instanceof AgentRefusal && error.code === 'AGENT_PERSISTENCE_UNAVAILABLE';
 
@@ -69,7 +77,7 @@ const unavailable = (message: string, cause: unknown) =>
 
 const fileName = (): string => join(requireHandle('shell').facts.userData, 'db/agent.db');
 
-/** Whether there is one already, without making it. */
+/** Whether the database exists already. It isn't made by looking. */
 export const hasAgentDatabase = (): boolean => existsSync(fileName());
 
 function openAgentDatabase(file: string): AppDatabase {
@@ -77,7 +85,7 @@ function openAgentDatabase(file: string): AppDatabase {
   try {
     requireRoomForIndex(file);
     const database = drizzle({ client });
-    // Before anything is written, the kind of journal included.
+    // This comes before anything is written, even the kind of journal.
     const pending = pendingMigrations(client);
     prepareRoomBack(client);
     useRecords(client);
@@ -90,26 +98,32 @@ function openAgentDatabase(file: string): AppDatabase {
   }
 }
 
-/** A file has to begin so: an older one stays as long as it is, and uses its empty places again. */
+/**
+ * Only a new file can be set to give unused pages back. An older one stays as long as it is, and uses them
+ * again.
+ */
 function prepareRoomBack(client: Database): void {
   const isNew = client.pragma('page_count', { simple: true }) === 0;
   if (isNew) client.pragma('auto_vacuum = INCREMENTAL');
 }
 
-/** What was deleted is overwritten in the file. From the log it goes with `eraseDeleted`. */
+/** What is deleted gets overwritten in the file. `eraseDeleted` removes it from the log. */
 function useRecords(client: Database): void {
   useWriteAheadLog(client);
   client.pragma('secure_delete = ON');
 }
 
-/** Belongs behind every deletion that somebody has asked for. One that fails keeps nobody from deleting. */
+/**
+ * Removes deleted texts from the log as well. This has to follow every deletion that somebody has asked for.
+ * If it fails, the deletion itself has worked all the same.
+ */
 export async function eraseDeleted(): Promise<void> {
   const { $client } = agentDatabase();
   await eraseLog($client.name).catch(logError);
   if (isGivingRoomBack || !$client.open) return;
   if (Number($client.pragma('freelist_count', { simple: true })) < GIVE_BACK_ABOVE) return;
   isGivingRoomBack = true;
-  // Nobody waits for that.
+  // Giving room back may take long, so nobody waits for it.
   void giveRoomBack($client.name)
     .catch(logError)
     .finally(() => {
@@ -122,13 +136,13 @@ let isGivingRoomBack = false;
 const logError = (error: unknown) => console.error('agent log error:', error);
 
 /**
- * Leaves nothing in the file but what the records hold, and notes `version` in it. Whoever writes meanwhile comes first, and
- * then it gives false.
+ * Rewrites the file, so that nothing is left in it but what the records hold, and notes `version` in it.
+ * Other writers come first: if there is one meanwhile, the result is false.
  */
 export async function rewriteRecords(version: number): Promise<boolean> {
   const { $client } = agentDatabase();
   while (performance.now() - lastWrite < QUIET_MS) await wait(QUIET_MS, undefined, { ref: false });
-  // All of the file is in the log then, which the next writer would have to empty.
+  // The whole file is in the log then, which the next writer would have to empty.
   $client.pragma('wal_autocheckpoint = 0');
   try {
     const isDone = await rewriteFile($client.name, version);
@@ -147,8 +161,8 @@ export function connectAgentDatabase(file: string): AppDatabase {
 }
 
 /**
- * Waits by timer while somebody else has the records locked, a backup for instance: SQLite would wait in the way of every
- * terminal's keys. Whoever goes on with something long calls it before it writes.
+ * Waits by timer while somebody else has the records locked, a backup for instance. SQLite itself would wait
+ * in the way of every terminal's keys. Call this after long work, before its result is written.
  */
 export async function untilWritable(signal?: AbortSignal): Promise<void> {
   stopRewriting();
@@ -172,7 +186,7 @@ function isLocked(): boolean {
 
 /** Whether the agent can write down what it does. */
 export const AgentPersistence = {
-  /** Fails where it can't. */
+  /** Throws if the agent can't. */
   assertReady(): void {
     agentDatabase();
   },
@@ -185,16 +199,16 @@ export const AgentPersistence = {
 
 type Notification = () => void;
 
-/** Of the open transaction. */
+/** What is to be told once the open transaction is stored. */
 let waiting: Notification[] = [];
-/** Their turn has come. */
+/** What is stored already and can be told, in order. */
 const due: Notification[] = [];
 let isNotifying = false;
 
 /**
- * Reads, checks and writes together, or not at all; every write of the agent's records goes through it. `work`
- * never waits for anything. Called within another transaction it is part of that one, and only its own changes are
- * taken back when it fails and the other goes on.
+ * Reads, checks and writes together, or not at all. Every write of the agent's records goes through this.
+ * `work` never waits for anything. Within another transaction it becomes a part of that one, and if only
+ * `work` fails, only its own changes are taken back.
  */
 export function withAgentTransaction<T>(work: (tx: Transaction) => T): T {
   const database = agentDatabase();
@@ -203,7 +217,8 @@ export function withAgentTransaction<T>(work: (tx: Transaction) => T): T {
   lastWrite = performance.now();
   let result: T;
   try {
-    // Another thread writes, too: whoever reads first and then wants to write is refused when it was quicker.
+    // Another thread writes, too. A transaction that first reads and then wants to write would be refused if
+    // that thread was quicker, so this one takes the lock at once.
     result = database.transaction(work, { behavior: 'immediate' });
   } catch (error) {
     waiting = [];
@@ -219,15 +234,15 @@ export function withAgentTransaction<T>(work: (tx: Transaction) => T): T {
 }
 
 /**
- * Tells somebody of a change once the outermost transaction has stored it, and never when that one fails; outside
- * of any it tells at once.
+ * Calls `notify` once the outermost transaction has stored its changes, and never if that one fails. Outside
+ * of any transaction, it is called at once.
  */
 export function afterAgentDatabaseAccess(notify: Notification): void {
   if (common.agentDataSource?.$client.inTransaction) waiting.push(notify);
   else notifyInOrder([notify]);
 }
 
-/** Whoever is told may store something, too, and its news come after those that are due already. */
+/** A listener may store something itself. Its news come after those that are due already. */
 function notifyInOrder(notifications: Notification[]): void {
   due.push(...notifications);
   if (isNotifying) return;
@@ -236,7 +251,7 @@ function notifyInOrder(notifications: Notification[]): void {
     try {
       notify();
     } catch {
-      // The change is stored. What was to be told may hold what no log should.
+      // The change itself is stored. The error isn't logged, as it may hold what no log should.
       console.error('Agent database notification failed');
     }
   }
@@ -255,8 +270,8 @@ function keepLogShort({ $client }: AppDatabase): void {
 }
 
 /**
- * For whoever changes much and has time, before each part of it: the log would grow faster than it is emptied, until all
- * writers are held up for it, and every terminal's keys with them.
+ * Call this before each part of a long series of changes. Otherwise the log would grow faster than it is
+ * emptied, until all writers are held up for it, and every terminal's keys with them.
  */
 export async function untilQuiet(): Promise<void> {
   await emptying;

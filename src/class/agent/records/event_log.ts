@@ -18,12 +18,12 @@ export type AgentRunEventRow = typeof AgentRunEvent.$inferSelect;
 
 interface OpenCommand {
   runId: string;
-  /** The last that was heard of it: that it began, or that nobody waits for it any more. */
+  /** The last that was heard of the command: that it began, or that nobody waits for it any more. */
   type: 'command_begun' | 'command_left';
   payload: Record<string, unknown>;
 }
 
-/** What happened in each run, in order. Whoever wants to hear of it is told once it is stored. */
+/** The events of each run, in order. `onEvent` is called once an event is stored. */
 export class AgentEventLog {
   constructor(private readonly onEvent?: (event: AgentRunEventRow) => void) {}
 
@@ -33,7 +33,7 @@ export class AgentEventLog {
     return event;
   }
 
-  /** At most `limit` of them, and one more where there are more. */
+  /** At most `limit` events, and one more if there are others. */
   listEvents(runId: string, afterSequence = 0, limit = 500): AgentRunEventRow[] {
     return agentDatabase()
       .select(storedTexts(AgentRunEvent))
@@ -55,10 +55,11 @@ export class AgentEventLog {
       .get();
   }
 
-  /** Of the commands that runs have begun on servers, those of which nobody has heard that they are over. */
+  /** The commands on servers that are still running as far as anybody has heard. */
   listOpenCommands(): OpenCommand[] {
     const { type, runId } = AgentRunEvent;
-    // Which command an event is about is ciphered, and nearly all have two: it began, and was over.
+    // Nearly all commands have two events: one when they began, one when they were over. So runs with other
+    // numbers are found first, since only deciphering an event tells which command it is about.
     const runIds = agentDatabase()
       .select({ runId })
       .from(AgentRunEvent)

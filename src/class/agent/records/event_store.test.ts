@@ -45,7 +45,7 @@ test('a run is told of in order, and whoever comes after its end changes nothing
   expect(JSON.parse(await store.readCheckpoint(runId))).toEqual(checkpoint(3));
   store.finish(runId, 'cancelled', 'stopped');
 
-  // A loop that hasn't heard of the stop yet.
+  // The run's loop hasn't heard of the stop yet and tries to go on.
   expect(() => store.transition(runId, 'tool_running')).toThrow('任务已经结束');
   expect(store.finish(runId, 'failed', 'too late')).toBeUndefined();
   expect(store.interrupt(runId, 'too late')).toBeUndefined();
@@ -120,7 +120,7 @@ test('no secret reaches the disk, wherever it stands, and what is stored can be 
     data: expect.stringMatching(/port=22$/),
   });
   expect(JSON.parse(messages[1]?.toolCalls?.[0]?.arguments ?? '').command).toMatch(/^run --password.* -v$/);
-  // Changed, the provider would refuse it.
+  // The provider would refuse its state if anything in it had changed, so it is left out.
   expect(messages[1]).not.toHaveProperty('providerState');
 });
 
@@ -204,7 +204,7 @@ test('a command counts as at work until its own end is heard, whichever others o
   const runId = newRun();
   const hear = (type: AgentEventType, shell: string) => store.append(runId, type, 'tool_running', { shell });
   hear('command_begun', 'long');
-  // Of short ones nobody hears before their line is cut.
+  // A short command is first recorded when its line is cut.
   hear('command_left', 'short');
   hear('command_over', 'short');
   expect(store.listOpenCommands()).toEqual([{ runId, type: 'command_begun', payload: { shell: 'long' } }]);

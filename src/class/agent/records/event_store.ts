@@ -33,14 +33,14 @@ import { workWithTexts } from './long_texts';
 import { endOf, keepEnd, type RunEnd, withUnstoredEnd } from './unstored_ends';
 
 export type AgentConversationRow = typeof AgentConversation.$inferSelect;
-/** All but its checkpoint, which can be megabytes long. */
+/** A run without its checkpoint, which can be megabytes long. */
 export type AgentRunRow = Omit<typeof AgentRun.$inferSelect, 'checkpoint'>;
 
 export interface NewAgentRun {
   conversationId: string;
   parentRunId?: string | undefined;
   retryOfRunId?: string | undefined;
-  /** Others of which its model is told besides the one that it continues. */
+  /** Other runs of which the model is told, besides the one that this run continues. */
   rememberedRunIds?: readonly string[] | undefined;
   terminalId?: string | undefined;
   requestedRefs?: AgentResourceRef[] | undefined;
@@ -49,7 +49,7 @@ export interface NewAgentRun {
   boundNames?: string[] | undefined;
   platformCapabilities?: string[] | undefined;
   permissionMode?: AgentPermissionMode | undefined;
-  /** Of a run on this machine: where it works. */
+  /** Where a run on this machine works. */
   localExecutions?: LocalExecutionSnapshot[] | undefined;
   task: string;
   profileId?: string | undefined;
@@ -60,14 +60,14 @@ export interface NewAgentRun {
 const { checkpoint, ...runColumns } = getTableColumns(AgentRun);
 
 const isRun = (runId: string) => eq(AgentRun.id, runId);
-/** An ended run keeps its end, whoever comes too late. */
+/** An ended run keeps its end: later changes don't reach it. */
 const isUnfinished = notInArray(AgentRun.status, [...AGENT_TERMINAL_STATUSES]);
 
 const SESSION_ORDER = ['preparing', 'ready', 'stopping', 'closed'] as const;
 
 /** Conversations, their runs, and all that happens in a run. Cheap to make, and without a state of its own. */
 export class AgentEventStore extends AgentApprovalStore {
-  /** Nobody is told of it before `publishCreated`. `assertCurrent` can still refuse it. */
+  /** Stores a new run, unless `assertCurrent` throws. Nobody is told of the run before `publishCreated`. */
   createRun(run: NewAgentRun, assertCurrent?: () => void): AgentRunRow {
     const id = newId();
     const conversationId = run.conversationId.trim();
@@ -155,7 +155,7 @@ export class AgentEventStore extends AgentApprovalStore {
     return conversation;
   }
 
-  /** Pinned ones first, then by their latest run. */
+  /** Pinned conversations come first, then those with the latest runs. */
   listConversations(limit = 50, archived = false, skip = 0): AgentConversationRow[] {
     const { pinned, lastMessageAt, updatedTime } = AgentConversation;
     return agentDatabase()
@@ -168,7 +168,7 @@ export class AgentEventStore extends AgentApprovalStore {
       .all();
   }
 
-  /** The newest ones, oldest first. */
+  /** The newest runs of a conversation, with the oldest of them first. */
   listConversationRuns(conversationId: string, limit = 100, skip = 0): AgentRunRow[] {
     return this.newestRuns()
       .where(eq(AgentRun.conversationId, conversationId))
@@ -179,7 +179,7 @@ export class AgentEventStore extends AgentApprovalStore {
       .map(withUnstoredEnd);
   }
 
-  /** The newest ones, newest first. */
+  /** The ids of a conversation's newest runs, newest first. */
   listRunIds(conversationId: string, limit: number): string[] {
     const { id, createdTime } = AgentRun;
     return agentDatabase()
@@ -199,7 +199,7 @@ export class AgentEventStore extends AgentApprovalStore {
       .map(withUnstoredEnd);
   }
 
-  /** Fails for a run that has ended, whatever the caller thought that it was doing. */
+  /** Fails for a run that has ended, as its loop may not have heard of that yet. */
   transition(runId: string, state: AgentRunState, payload: unknown = {}): AgentRunEventRow {
     const status = AGENT_STATUS_OF_STATE[state];
     return withAgentTransaction(() => {
@@ -210,7 +210,7 @@ export class AgentEventStore extends AgentApprovalStore {
     });
   }
 
-  /** What nobody's work rests on: it goes on also when that can't be written down. */
+  /** Stores an event that no work depends on: if that fails, the run goes on all the same. */
   note(runId: string, type: AgentEventType, payload: unknown): void {
     try {
       const run = this.getRun(runId);
@@ -220,17 +220,17 @@ export class AgentEventStore extends AgentApprovalStore {
     }
   }
 
-  /** Saved in the order of the calls, and no longer once the run has ended. */
+  /** Checkpoints are saved in the order of the calls, and no longer once the run has ended. */
   async saveCheckpoint(runId: string, state: AgentCheckpoint): Promise<void> {
     await workWithTexts('saveCheckpoint', runId, state);
   }
 
-  /** JSON; empty when there is none. */
+  /** The checkpoint as JSON; empty if there is none. */
   readCheckpoint(runId: string): Promise<string> {
     return workWithTexts('readCheckpoint', runId);
   }
 
-  /** Of a run that was interrupted, and is gone on with by another one. */
+  /** Deletes the checkpoint of an interrupted run that another run has taken up. */
   dropCheckpoint(runId: string): void {
     const isLeft = and(isRun(runId), eq(AgentRun.status, 'interrupted'));
     withAgentTransaction((tx) => tx.update(AgentRun).set({ checkpoint: '' }).where(isLeft).run());
@@ -247,7 +247,10 @@ export class AgentEventStore extends AgentApprovalStore {
     );
   }
 
-  /** So that it still holds for the next task of the conversation, whose model is told the answer of this one. */
+  /**
+   * Stores which resources may know a secret. That still holds for the next task of the conversation, whose
+   * model is told the answer of this one.
+   */
   noteExposure(runId: string, exposedTo: readonly string[]): void {
     this.change(runId, { exposedTo: JSON.stringify(exposedTo) });
   }
@@ -266,8 +269,8 @@ export class AgentEventStore extends AgentApprovalStore {
   }
 
   /**
-   * `content` is the answer, or why there is none. Gives no event when the run had already ended. An end that can't be
-   * stored now holds all the same.
+   * Ends a run. `content` is the answer, or why there is none. Gives no event if the run had already ended.
+   * An end that can't be stored now holds all the same.
    */
   finish(runId: string, status: AgentTerminalStatus, content = ''): AgentRunEventRow | undefined {
     const end = { status, content };
@@ -291,7 +294,10 @@ export class AgentEventStore extends AgentApprovalStore {
     });
   }
 
-  /** The page is told of it at once. The number is the one that the event gets when it is stored. */
+  /**
+   * Tells the page at once of an end that can't be stored yet. The event has the number that it will get when
+   * it is stored.
+   */
   private keepEnd(runId: string, end: RunEnd): AgentRunEventRow | undefined {
     if (AGENT_TERMINAL_STATUSES.some((status) => status === this.requireRun(runId).status)) return undefined;
     keepEnd(runId, end, () => {
@@ -309,7 +315,10 @@ export class AgentEventStore extends AgentApprovalStore {
     return event;
   }
 
-  /** Notes that it was cut off in its middle. The person can have it go on. Gives no event when that was known. */
+  /**
+   * Notes that a run was cut off in its middle, so that the person can have it go on. Gives no event if that
+   * was known.
+   */
   interrupt(runId: string, reason: string): AgentRunEventRow | undefined {
     return withAgentTransaction(() => {
       const isKnown = this.getRun(runId)?.status === 'interrupted';
@@ -344,7 +353,7 @@ export class AgentEventStore extends AgentApprovalStore {
   }
 
   private newestRuns() {
-    // Within a second, in the order in which they came.
+    // Runs of the same second stay in the order in which they came.
     return agentDatabase()
       .select(runColumns)
       .from(AgentRun)
@@ -352,7 +361,7 @@ export class AgentEventStore extends AgentApprovalStore {
       .$dynamic();
   }
 
-  /** False for a run that has ended or is gone. */
+  /** Changes a run, unless it has ended or is gone; then the result is false. */
   private change(runId: string, fields: Partial<typeof AgentRun.$inferSelect>): boolean {
     return withAgentTransaction(
       (tx) =>

@@ -115,7 +115,7 @@ test('a change of this machine belongs to one of its environments', async () => 
 
   const elsewhere = { ...revoked, snapshot: { target: other } };
   expect(() => store.markNativeRollbackOutcome(created, elsewhere, 'rolled_back')).toThrow(mismatch);
-  // What is done is done.
+  // The file was changed back already, so that is recorded even without a right to act.
   expect(store.markNativeRollbackOutcome(created, revoked, 'rolled_back').rollbackRunId).toBe('second');
 });
 

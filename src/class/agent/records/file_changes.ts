@@ -32,7 +32,7 @@ interface NewFileChange
   place?: string | undefined;
 }
 
-/** Of a file whose old content is kept with the record. */
+/** A change of a file whose old content is kept with the record. */
 type KeptFileChange = Omit<NewFileChange, 'backupPath' | 'validator'>;
 
 const keep = (old: Buffer | null) =>
@@ -54,7 +54,10 @@ export interface NativeFileChangeCall {
   assertCurrent(): void;
 }
 
-/** While its outcome is open, the file may hold what the agent wrote. */
+/**
+ * The changes with these statuses can be taken back. As long as the outcome of one is open, the file may hold
+ * what the agent wrote.
+ */
 const CAN_ROLL_BACK: readonly AgentFileChangeStatus[] = [
   'applied',
   'unknown',
@@ -62,7 +65,7 @@ const CAN_ROLL_BACK: readonly AgentFileChangeStatus[] = [
   'rollback_unknown',
 ];
 
-/** Whether there is an old content to put back; whether it may be, the files tell. */
+/** Whether a change still has something to take back. The file itself tells whether that is possible. */
 export const canBeTakenBack = ({ status }: Pick<AgentFileChangeRow, 'status'>): boolean =>
   CAN_ROLL_BACK.includes(status);
 
@@ -70,29 +73,32 @@ export function assertCanBeTakenBack(change: Pick<AgentFileChangeRow, 'status'>)
   if (!canBeTakenBack(change)) throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CHANGE_TAKEN_BACK'));
 }
 
-/** Of Linux within Windows, whose files its own programs change. */
+/** Whether the file is in a Linux system within Windows, whose own programs change its files. */
 export const isInDistribution = ({ localMetadata }: Pick<AgentFileChangeRow, 'localMetadata'>): boolean =>
   (parseJson(localMetadata) as { kind?: unknown } | undefined)?.kind === 'wsl-file';
 
-/** Of the file before the change. Of a write that nobody has heard the end of only this was to be expected. */
+/**
+ * The digest of the file before the change. If nobody has heard how the write ended, only the expected one is
+ * known.
+ */
 export const oldDigestOf = ({
   originalSha256,
   expectedSha256,
 }: Pick<AgentFileChangeRow, 'originalSha256' | 'expectedSha256'>): string => originalSha256 || expectedSha256;
 
 /**
- * Each file that the agent changes: written down before the change, and how it went after it. It touches no file. A
- * change is taken back by what stands here alone.
+ * Records each file that the agent changes: first that it will be changed, then how that went. This class
+ * touches no file. Its records are all that it takes to undo a change.
  */
 export class AgentFileChangeStore {
-  /** Once it is there, the file may be changed, and not before. */
+  /** Records a change on a server. Only after that may the file be changed. */
   async create(call: FileChangeCall, change: NewFileChange): Promise<AgentFileChangeRow> {
     const { runId, toolCallId = '', terminalId } = call;
     if (!terminalId) throw new Refusal('文件变更缺少目标终端');
     return this.store({ ...change, runId, toolCallId, terminalId });
   }
 
-  /** With the old content; null for a new file. */
+  /** Records a change on this machine with the old content; null for a new file. */
   async createNative(
     call: NativeFileChangeCall,
     old: Buffer | null,
@@ -107,7 +113,7 @@ export class AgentFileChangeStore {
     });
   }
 
-  /** Of a file on an FTP server, whose old content is kept with the record. */
+  /** Records a change on an FTP server with the old content. */
   createOnSite(
     { runId, toolCallId = '' }: FileChangeCall,
     ref: AgentRemoteResourceRef,
@@ -118,7 +124,7 @@ export class AgentFileChangeStore {
     return this.store({ ...keep(old), ...change, runId, toolCallId, terminalId: '', targetRef });
   }
 
-  /** Where the record names no copy. */
+  /** The old content of a change whose record names no copy. */
   readOldContent({ id }: AgentFileChangeRow): Buffer {
     const [row] = agentDatabase()
       .select({ oldContent })
@@ -143,7 +149,7 @@ export class AgentFileChangeStore {
     return this.save(change, { status, error: redactStoredText(error), originalSha256: original });
   }
 
-  /** For a run whose process has ended: nobody hears any more how its writes went. */
+  /** Marks the open writes of a run whose process has ended: nobody hears any more how they went. */
   loseWrites(runId: string): void {
     const { status } = AgentFileChange;
     withAgentTransaction((tx) => {
@@ -153,7 +159,7 @@ export class AgentFileChangeStore {
     });
   }
 
-  /** Of whatever machine. */
+  /** Finds a change on any machine that the person can take back. */
   requireForPerson(id: unknown): AgentFileChangeRow {
     const change = typeof id === 'string' ? findRow(agentDatabase(), AgentFileChange, id) : undefined;
     if (!change) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_CHANGE_GONE'));
@@ -161,7 +167,7 @@ export class AgentFileChangeStore {
     return change;
   }
 
-  /** A change of the same terminal, whichever run made it. */
+  /** Finds a change on the given host, whichever run made it. */
   getLocalChange(id: string, terminalId: string): AgentFileChangeRow | undefined {
     const change = findRow(agentDatabase(), AgentFileChange, id);
     return change?.terminalId === terminalId ? change : undefined;
@@ -189,7 +195,7 @@ export class AgentFileChangeStore {
     });
   }
 
-  /** Also noted when the call may no longer act, since its work is done. */
+  /** Recorded even if the call may no longer act, since its work is done. */
   markNativeRollbackOutcome(
     change: AgentFileChangeRow,
     { runId, operationId: toolCallId, snapshot }: NativeFileChangeCall,
@@ -200,19 +206,19 @@ export class AgentFileChangeStore {
     return this.markRollbackOutcome(change, { runId, toolCallId }, status, error);
   }
 
-  /** Finds no change of another environment, nor of another machine. */
+  /** Finds a change on this machine, unless it was made in another environment. */
   getNativeChange(id: string, target: AgentResourceRef): AgentFileChangeRow | undefined {
     const targetRef = targetText(target);
     const change = findRow(agentDatabase(), AgentFileChange, id);
     return change?.targetRef === targetRef && !change.terminalId ? change : undefined;
   }
 
-  /** Of all these runs that can still be taken back, oldest first. */
+  /** The changes of these runs that can still be taken back, oldest first. */
   listRestorable(runIds: readonly string[]): AgentFileChangeRow[] {
     return this.listOfRuns(runIds).filter(canBeTakenBack);
   }
 
-  /** Of all these runs, oldest first. */
+  /** All changes of these runs, oldest first. */
   listOfRuns(runIds: readonly string[]): AgentFileChangeRow[] {
     const { runId, createdTime } = AgentFileChange;
     return agentDatabase()
@@ -223,7 +229,7 @@ export class AgentFileChangeStore {
       .all();
   }
 
-  /** Newest first. */
+  /** The newest changes come first. */
   list(options: { runId?: string; terminalId?: string; limit?: number } = {}): AgentFileChangeRow[] {
     const { runId, terminalId, limit } = options;
     return agentDatabase()
@@ -252,14 +258,14 @@ export class AgentFileChangeStore {
     try {
       await flushAgentDatabase();
     } catch (error) {
-      // The file stays as it is, since the tool ends here.
+      // The tool ends here, so the file stays as it is.
       this.markWriteOutcome(stored, 'failed', messageOf(error));
       throw error;
     }
     return stored;
   }
 
-  /** What the caller has noted of the file's identity is stored with it. */
+  /** The caller may have noted something on the file's identity in the row, which is stored as well. */
   private save(change: AgentFileChangeRow, fields: Partial<AgentFileChangeRow>): AgentFileChangeRow {
     const changed = { localMetadata: change.localMetadata, ...fields };
     withAgentTransaction((tx) => updateRow(tx, AgentFileChange, change.id, changed));

@@ -5,18 +5,18 @@ import type { LeftCommand } from '../../server/command';
 
 interface NotedCommand extends AgentLeftCommand {
   connectionId: string;
-  /** By which a model waits for its end. */
+  /** The number by which a model can wait for the end of the command. */
   number: number;
 }
 
 const LOOKS_EVERY_MS = 250;
 
 const commands = new Map<string, NotedCommand[]>();
-/** By host and shell: one that is noted anew keeps its number. */
+/** The numbers by host and shell, so that a command that is noted anew keeps its own. */
 const numbers = new Map<string, number>();
 let lastNumber = 0;
 
-/** No two commands of this program have the same. */
+/** A number that no other command of this program has. */
 export function newCommandNumber(): number {
   lastNumber += 1;
   return lastNumber;
@@ -31,7 +31,7 @@ export function numberOfLeft(connectionId: string, { shell }: Pick<LeftCommand, 
 
 export const leftCommandsOf = (runId: string): readonly NotedCommand[] => commands.get(runId) ?? [];
 
-/** Gives the way to take it out again. */
+/** Adds a command to those of its run. The function that it gives takes the command out again. */
 export function noteLeftCommand(runId: string, command: NotedCommand): () => void {
   commands.set(runId, [...leftCommandsOf(runId), command]);
   return () => {
@@ -41,7 +41,10 @@ export function noteLeftCommand(runId: string, command: NotedCommand): () => voi
   };
 }
 
-/** Whether it still runs after so long; undefined for a number that none of them has. Whoever follows it takes it out. */
+/**
+ * Waits for a command, and tells whether it still runs after `limitMs`. Undefined if no noted command has
+ * this number. The code that follows a command takes it out when it is over.
+ */
 export async function waitForLeft(
   connectionId: string,
   number: number,

@@ -13,7 +13,7 @@ export interface TextCall {
   file: string;
   name: keyof TextWork;
   args: unknown[];
-  /** They may have changed since the thread began. */
+  /** The keys may have changed since the thread began, so each call brings them along. */
   keys: SecretKeys;
 }
 
@@ -31,7 +31,7 @@ const calls = new Map<number, OpenCall>();
 let thread: Worker | undefined;
 let lastId = 0;
 
-/** Runs one of `textWork` in its thread, after all that was asked for before. */
+/** Runs one function of `textWork` in its thread, after all that was asked for before. */
 export async function workWithTexts<Name extends keyof TextWork>(
   name: Name,
   ...args: Parameters<TextWork[Name]>
@@ -44,7 +44,10 @@ export async function workWithTexts<Name extends keyof TextWork>(
   return new Promise((resolve, reject) => calls.set(id, { resolve, reject }));
 }
 
-/** It stays until the program ends, unless it runs out of memory; then the next call starts another one. */
+/**
+ * The thread stays until the program ends, unless it runs out of memory; then the next call starts another
+ * one.
+ */
 function start(): Worker {
   const started = startThread('agent_text_thread');
   started.on('message', take);

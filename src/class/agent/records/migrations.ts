@@ -13,12 +13,12 @@ import { insertRow } from '../../database/rows';
 interface Migration {
   version: number;
   name: string;
-  /** The columns that it relies on. */
+  /** The columns that the step relies on. */
   tables: Record<string, string[]>;
   statements: string[];
 }
 
-/** Also stored, and so kept as it is. */
+/** The version is stored with each step as well, and so never changes. */
 const APP_VERSION = '3.2.0';
 
 const MIGRATIONS: Migration[] = [
@@ -88,7 +88,7 @@ const MIGRATIONS: Migration[] = [
   },
   {
     version: 7,
-    // From here on an earlier program would show ciphertext, and send it to models.
+    // Texts are encrypted from here on. An earlier program would show ciphertext, and send it to models.
     name: 'agent_encrypted_texts',
     tables: {
       agent_conversations: ['title'],
@@ -110,8 +110,8 @@ function migrationChecksum({ version, name, tables, statements }: Migration): st
 }
 
 /**
- * The steps that a database still needs. It only reads, and fails for a database that a later version of this
- * program has had, or another program.
+ * The steps that a database still needs. This only reads, and fails for a database that a later version of
+ * this program has used, or another program.
  */
 export function pendingMigrations(client: Database): Migration[] {
   const table = getTableName(AgentSchemaMigration);
@@ -134,7 +134,7 @@ export function pendingMigrations(client: Database): Migration[] {
   return MIGRATIONS.slice(recorded.length);
 }
 
-/** All of it or nothing. */
+/** Carries out all of a step, or nothing of it. */
 export function migrate(database: AppDatabase, migration: Migration): void {
   const { version, name, tables, statements } = migration;
   database.transaction((tx) => {

@@ -1,4 +1,4 @@
-/** What the upkeep finds to delete. Looking for it can take long, so the thread for long texts does it. */
+/** Finds old rows for the upkeep to delete. That can take long, so the thread for long texts does it. */
 import { and, asc, eq, inArray, type SQL, sql } from 'drizzle-orm';
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { AgentArtifact } from '../../../entity/agent_artifact';
@@ -8,7 +8,10 @@ import { agentDatabase } from './database';
 
 export const oldRows = { findOldArtifacts, findOldEvents };
 
-/** The texts of a column are compared as they are, so that its index serves; what is no time is never old. */
+/**
+ * Whether the time in a column is at or before another one. Both are compared as text, so that the column's
+ * index serves. A text that is no time is never old.
+ */
 export const isUpTo = (column: SQLiteColumn, time: string): SQL =>
   sql`${column} <= ${time} AND datetime(${column}) IS NOT NULL`;
 

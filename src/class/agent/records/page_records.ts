@@ -34,10 +34,10 @@ import { tellRefusedRollback } from './refused_rollback';
 import { countSteps } from './step_counts';
 import type { AgentToolCallRow } from './tool_call_store';
 
-/** Each can have some 16 KB. */
+/** So many rows are converted in one turn. Each can have some 16 KB. */
 const ROWS_A_TURN = 20;
 
-/** An answer of several records, or of one with more to say. */
+/** Adds the version of the contract to an answer with several records, or with more than a record. */
 export const versioned = <Data extends object>(data: Data) => ({
   contractVersion: AGENT_CONTRACT_VERSION,
   ...data,
@@ -46,7 +46,8 @@ export const versioned = <Data extends object>(data: Data) => ({
 export function toAgentConversationDTO(row: AgentConversationRow): AgentConversationDTO {
   return {
     ...opening(row, 'title', 'profileId', 'modelId'),
-    // Only the password of a forgotten lock gives it back.
+    // The title is empty if it was encrypted under a lock whose password was forgotten. Only that password
+    // would bring it back.
     title: row.title || say('AGENT_CONVERSATION_UNREADABLE'),
     pinned: row.pinned === 1 ? 1 : 0,
     archived: row.archived === 1 ? 1 : 0,
@@ -91,7 +92,7 @@ export function toAgentEventDTO(row: AgentRunEventRow): AgentEventDTO {
   };
 }
 
-/** For rows that hold long results: a few at a time, since keys typed in terminals wait for it. */
+/** Converts rows that hold long results, a few at a time, since keys typed in terminals wait for it. */
 export async function inTurns<Row, Told>(rows: readonly Row[], tell: (row: Row) => Told): Promise<Told[]> {
   const told: Told[] = [];
   for (const row of rows) {
@@ -101,7 +102,7 @@ export async function inTurns<Row, Told>(rows: readonly Row[], tell: (row: Row) 
   return told;
 }
 
-/** Of rows that follow `afterSequence`, where one more than `limit` says that there are more. */
+/** A page of events that follow `afterSequence`. If there is one more row than `limit`, there are others. */
 export async function agentEventPage(
   rows: readonly AgentRunEventRow[],
   afterSequence: number,
@@ -112,12 +113,12 @@ export async function agentEventPage(
   return versioned({ items, nextSequence, hasMore: rows.length > limit });
 }
 
-/** The latest plan of a run. An unreadable one is none, whatever was planned before it. */
+/** The latest plan of a run. If it can't be read, there is none, whatever was planned before it. */
 export function planFromEvents(rows: readonly AgentRunEventRow[]): AgentPlan | undefined {
   const latest = rows.findLast(({ type }) => type === 'plan_generated');
   const payload = latest && (parseJson(latest.payload) as { plan?: AgentPlan } & Partial<AgentPlan>);
   if (payload?.plan?.version === 1) return payload.plan;
-  // Earlier versions stored it without a wrapping.
+  // Earlier versions stored the plan without a wrapping.
   const { objective, steps } = payload ?? {};
   return latest && typeof objective === 'string' && Array.isArray(steps)
     ? { version: 1, objective, steps, createdAt: latest.createdTime }

@@ -3,7 +3,7 @@ import { localAgentContextErrorCode } from '../policy/local_errors';
 
 type Reason = 'AGENT_FILE_CHANGED_SINCE' | 'AGENT_OLD_TEXT_GONE';
 
-/** By the exit codes of the script on servers, and by the codes of this machine. */
+/** The reasons for the exit codes of the script on servers, and for the codes of this machine. */
 const REASONS: Record<string, Reason> = {
   75: 'AGENT_FILE_CHANGED_SINCE',
   65: 'AGENT_OLD_TEXT_GONE',
@@ -12,10 +12,13 @@ const REASONS: Record<string, Reason> = {
   LOCAL_AGENT_DIRECTORY_INVALID: 'AGENT_OLD_TEXT_GONE',
 };
 
-/** What is written down of an exit code that says why; undefined for others. */
+/** The reason that an exit code of the script stands for; undefined for other codes. */
 export const reasonOfExit = (exitCode: unknown): Reason | undefined => REASONS[String(exitCode)];
 
-/** Why an old text was not put back, for a person. Of other codes of this machine the page has the words. */
+/**
+ * Tells the person why an old text was not put back. Other codes of this machine stay codes, as the page has
+ * the texts for them.
+ */
 export function tellRefusedRollback(path: string, error: string): string {
   const known = Object.values(REASONS).find((reason) => reason === error) ?? REASONS[error];
   if (known) return say(known, { path });

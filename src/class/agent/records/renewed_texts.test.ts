@@ -43,7 +43,7 @@ async function read(id: string): Promise<string[]> {
   return [task, content, memory?.content ?? '', event?.payload ?? '', await agentStore().readCheckpoint(id)];
 }
 
-/** As an earlier release has left them, the index of its memories included. */
+/** Leaves the texts unencrypted, as an earlier release did, and with its index of the memories. */
 function writeInClear(): void {
   const { $client } = agentDatabase();
   $client.function('in_clear', (stored) => sharedCipher.decrypt(stored) ?? stored);

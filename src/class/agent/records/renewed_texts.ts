@@ -1,4 +1,7 @@
-/** How the agent's records get the key in force, and those of earlier releases any. */
+/**
+ * Encrypts the agent's records anew after the key has changed, and those of earlier releases for the first
+ * time.
+ */
 import { setTimeout as rest } from 'node:timers/promises';
 import { AGENT_ENTITIES } from '../../../entity';
 import { isOutdated, keyNumber, renewSecret } from '../../secrets/cipher';
@@ -13,12 +16,18 @@ import {
 } from './database';
 import { workWithTexts } from './long_texts';
 
-/** For everybody else who writes or has long texts. SQLite asks ever more rarely whether it's their turn. */
+/**
+ * The pause after each step, for others who write or have long texts. SQLite asks ever more rarely whether
+ * it's their turn.
+ */
 const REST_MS = 5;
-/** Whoever waits for the thread, or for the file, waits for so many characters and rows at most, or for one text. */
+/**
+ * One step takes so many characters and rows at most, or a single text. Others wait no longer than that for
+ * the thread or the file.
+ */
 const LONGEST_STEP = 256 * 1024;
 const MOST_ROWS = 100;
-/** An agent at work always comes first. */
+/** The pauses between attempts to rewrite the file. An agent at work always comes first. */
 const FIRST_PAUSE_MS = 30_000;
 const LONGEST_PAUSE_MS = 10 * 60_000;
 /** Noted in the file while not all of its texts have the same key. */
@@ -27,18 +36,21 @@ const MIXED = 0;
 export const textRenewal = { renewTexts, dropWordIndex };
 
 interface Place {
-  /** Among the encrypted columns. */
+  /** The position among the encrypted columns. */
   column: number;
   /** The last row that has been looked at. */
   row: number;
 }
 
-/** Little by little, and once for each key: the file remembers it. A program that ends meanwhile begins anew. */
+/**
+ * Renews all texts little by little, once for each key, which is noted in the file. If the program ends
+ * meanwhile, the next one begins anew.
+ */
 export async function renewAgentRecords(): Promise<void> {
   if (!hasAgentDatabase()) return;
   const key = keyNumber();
   if (agentDatabase().$client.pragma('user_version', { simple: true }) === key) return;
-  // Whoever changes the key meanwhile begins anew.
+  // If somebody changes the key meanwhile, the renewal begins anew with that one.
   const isInForce = () => !isLocked() && keyNumber() === key;
   let place: Place | undefined = { column: 0, row: 0 };
   while (place && isInForce()) {
@@ -47,14 +59,14 @@ export async function renewAgentRecords(): Promise<void> {
     await rest(REST_MS, undefined, { ref: false });
   }
   await workWithTexts('dropWordIndex');
-  // What was there before still stands in unused places of the file, and in its log.
+  // The old texts still stand in unused places of the file, and in its log.
   for (let pause = FIRST_PAUSE_MS; isInForce(); pause = Math.min(2 * pause, LONGEST_PAUSE_MS)) {
     if (await rewriteRecords(key)) return;
     await rest(pause, undefined, { ref: false });
   }
 }
 
-/** Gives where to go on. */
+/** Renews some texts, and gives the place where to go on; undefined at the end. */
 function renewTexts({ column: index, row: after }: Place): Place | undefined {
   const { table, column } = encryptedColumns(AGENT_ENTITIES)[index] ?? {};
   if (!table) return undefined;
@@ -73,7 +85,7 @@ function renewTexts({ column: index, row: after }: Place): Place | undefined {
     next = { column: index, row };
     break;
   }
-  // Before the transaction, since others wait for that.
+  // The texts are encrypted before the transaction, since others wait for that.
   const renewed = old.map(({ row, stored }) => [renewSecret(stored), row, stored]);
   const save = $client.prepare(`UPDATE "${table}" SET "${column}" = ? WHERE rowid = ? AND "${column}" = ?`);
   if (renewed.length > 0)
@@ -83,7 +95,7 @@ function renewTexts({ column: index, row: after }: Place): Place | undefined {
   return next;
 }
 
-/** Earlier releases had one of all memories. */
+/** Earlier releases had an index of the words in all memories. */
 function dropWordIndex(): void {
   agentDatabase().$client.exec('DROP TABLE IF EXISTS agent_memories_fts');
 }

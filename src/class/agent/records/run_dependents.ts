@@ -3,7 +3,10 @@ import { AgentRunEvent } from '../../../entity/agent_conversation';
 import { AgentFileChange } from '../../../entity/agent_file_change';
 import { AgentApproval, AgentPermissionGrant, AgentToolCall } from '../../../entity/agent_tool_call';
 
-/** What hangs on a run, and how many rows of it are deleted at a time: an artifact can be megabytes long, as can an old file. */
+/**
+ * The rows that belong to a run, and how many of each kind are deleted at a time: an artifact can be
+ * megabytes long, as can an old file.
+ */
 export const RUN_DEPENDENTS = [
   { name: 'events', entity: AgentRunEvent, atOnce: 20 },
   { name: 'toolCalls', entity: AgentToolCall, atOnce: 20 },
@@ -13,5 +16,5 @@ export const RUN_DEPENDENTS = [
   { name: 'fileChanges', entity: AgentFileChange, atOnce: 1 },
 ] as const;
 
-/** How many rows went. */
+/** How many rows of each kind were deleted. */
 export type DeletedRunRows = Record<'runs' | (typeof RUN_DEPENDENTS)[number]['name'], number>;

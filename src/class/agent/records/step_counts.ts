@@ -5,14 +5,14 @@ import { madeOnce } from '../../database/made_once';
 import { agentDatabase } from './database';
 
 const { runId, risk, status, toolName } = AgentToolCall;
-/** Of those that nobody knows the end of, too: something may be another than before. */
+/** Steps that may have changed something. One whose end nobody knows counts as well. */
 const MAY_CHANGE = sql`${risk} IN ('write', 'destructive') AND ${status} IN ('completed', 'unknown')`;
-/** Most of them only look, and nobody can tell these from the others. */
+/** Commands are counted by themselves: most of them only look, and nobody can tell these from the others. */
 const IS_COMMAND = sql`${toolName} IN ('terminal_exec', 'local_command_exec')`;
 const HAS_FAILED = sql`${status} IN ('failed', 'timed_out')`;
 const IS_UNKNOWN = sql`${status} = 'unknown'`;
 
-/** From the stored calls, which stay as long as their run. */
+/** Counts the steps of a run by its stored calls, which stay as long as the run. */
 export function countSteps(id: string): AgentStepCounts {
   const database = agentDatabase();
   const counted = madeOnce(database, 'step counts', () =>

@@ -27,7 +27,7 @@ export const textWork = {
 };
 export type TextWork = typeof textWork;
 
-/** A run that has ended meanwhile needs none any more. */
+/** A run that has ended meanwhile needs no checkpoint any more. */
 function saveCheckpoint(runId: string, checkpoint: AgentCheckpoint): void {
   const stored = storedAgentJson(checkpoint, 0);
   const isUnfinished = notInArray(AgentRun.status, [...AGENT_TERMINAL_STATUSES]);
@@ -48,7 +48,10 @@ function readCheckpoint(runId: string): string {
   );
 }
 
-/** Runs that are gone while something still hangs on them. Looking through all events takes its time, too. */
+/**
+ * Finds runs that are gone while other rows still belong to them. Looking through all events takes its time,
+ * so the thread does it.
+ */
 function findDeletedRuns(): string[] {
   const database = agentDatabase();
   const runs = database.select({ id: AgentRun.id }).from(AgentRun);

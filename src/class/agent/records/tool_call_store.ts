@@ -32,7 +32,7 @@ export interface NewAgentToolCall {
   risk: AgentToolRisk;
   approval: 'pending' | 'denied' | 'not_required';
   targetRef?: AgentResourceRef | undefined;
-  /** Of the exact arguments. A call on this machine must have one. */
+  /** The digest of the exact arguments. A call on this machine must have one. */
   argumentHash?: string | undefined;
 }
 
@@ -47,17 +47,23 @@ const STATUS_AT_FIRST = { pending: 'waiting_approval', denied: 'denied', not_req
 
 const OPEN: AgentToolCallStatus[] = ['running', 'pending', 'waiting_approval'];
 
-/** Tools that make something new, and with them those that change no more than a text or its rights. */
+/**
+ * The tools in `MAKING` make something new. Those in `WRITING` may also change a text or its rights, but
+ * nothing else.
+ */
 const MAKING_FOLDER = 'file_mkdir';
 const MAKING = [MAKING_FOLDER, 'file_write_atomic', 'native_file_create'];
 const WRITING = [...MAKING, 'file_patch_atomic', 'local_file_write_atomic', 'file_chmod'];
 
-/** What a claim is for. Of a call that has become another one nothing is carried out. */
+/**
+ * The columns that make a call the one that was decided on. If one of them differs, the call isn't carried
+ * out.
+ */
 const IDENTITY = ['id', 'runId', 'callId', 'toolName', 'toolVersion', 'argumentHash', 'targetRef'] as const;
 
-/** What the model asked for, and what came of it. */
+/** The calls of each run: what the model asked for, and what came of it. */
 export class AgentToolCallStore extends AgentEventLog {
-  /** A call that is there already stays as it is. */
+  /** Stores a new call. If it is there already, it stays as it is. */
   createToolCall(call: NewAgentToolCall): AgentToolCallRow {
     const { runId, callId, toolName, toolVersion, risk, approval, targetRef } = call;
     const known = this.getToolCall(runId, callId);
@@ -99,18 +105,21 @@ export class AgentToolCallStore extends AgentEventLog {
       .get();
   }
 
-  /** In the order in which they came. */
+  /** The calls of a run in the order in which they came. */
   listToolCalls(runId: string): AgentToolCallRow[] {
     return listCalls(runId);
   }
 
-  /** Without those that only read and that nobody was asked about: they are most, and hold the longest texts. */
+  /**
+   * The calls of a run, without those that only read and that nobody was asked about: they are most, and hold
+   * the longest texts.
+   */
   listWeightyCalls(runId: string): AgentToolCallRow[] {
     const { risk, approval } = AgentToolCall;
     return listCalls(runId, or(ne(risk, 'read'), ne(approval, 'not_required')));
   }
 
-  /** Where things were moved away by a tool of this name, in all of the run's conversation. */
+  /** The paths from which a tool of this name has moved something away, in all of the run's conversation. */
   listMovedPaths(runId: string, toolName: string): string[] {
     const { status } = AgentToolCall;
     const isMove = and(eq(AgentToolCall.toolName, toolName), ne(status, 'denied'), ne(status, 'failed'));
@@ -124,8 +133,9 @@ export class AgentToolCallStore extends AgentEventLog {
   }
 
   /**
-   * Whether the run has made the file, or a folder above it, itself while nobody was asked, and has changed nothing but texts
-   * since: nobody can have begun to use it, so that another text does no more than the first could have done.
+   * Whether a file is a draft: the run has made it, or a folder above it, while nobody was asked, and has
+   * changed nothing but texts since. Nobody can have begun to use it, so that another text does no more than
+   * the first could have done.
    */
   isDraft(runId: string, targetRef: AgentResourceRef | undefined, path: unknown): boolean {
     if (typeof path !== 'string') return false;
@@ -143,8 +153,8 @@ export class AgentToolCallStore extends AgentEventLog {
   }
 
   /**
-   * Belongs right before a call is carried out. Only one caller ever gets true, and not before the claim outlasts a
-   * power cut: whatever happens then, nobody carries the call out again.
+   * Claims a call right before it is carried out. Only one caller ever gets true, and not before the claim
+   * outlasts a power cut: whatever happens then, nobody carries the call out again.
    */
   async claimToolCall(call: AgentToolCallRow): Promise<boolean> {
     if (!this.moveClaim(call, 'pending', 'running')) return false;
@@ -182,8 +192,8 @@ export class AgentToolCallStore extends AgentEventLog {
   }
 
   /**
-   * Ends the calls on this machine that a run leaves open. Nobody knows how one ended that had begun; those that
-   * had not get `pendingStatus`, or stay as they are without it.
+   * Ends the calls on this machine that a run leaves open. If a call had begun, nobody knows how it ended.
+   * The others get `pendingStatus`, or stay as they are without it.
    */
   settleLocalToolCalls(runId: string, pendingStatus?: 'cancelled' | 'failed'): void {
     const { id, status, toolName, targetRef, durationMs } = AgentToolCall;
@@ -205,7 +215,7 @@ export class AgentToolCallStore extends AgentEventLog {
     });
   }
 
-  /** Notes of the calls of a run that had begun that nobody will learn how they ended. */
+  /** Notes that nobody will learn how those calls of a run ended that had begun. */
   loseToolCalls(runId: string): void {
     const isLeft = and(eq(AgentToolCall.runId, runId), eq(AgentToolCall.status, 'running'));
     const end = { status: 'unknown', error: say('AGENT_CALL_CUT_OFF') } as const;
@@ -218,7 +228,7 @@ const LOCAL_CODES = {
   cancelled: 'LOCAL_AGENT_CANCELLED',
   failed: 'LOCAL_AGENT_INTERNAL_ERROR',
 };
-/** Of calls that an earlier version made on this machine as if it were a server. */
+/** The codes for calls that an earlier version made on this machine as if it were a server. */
 const RETIRED_CODES = {
   unknown: 'LOCAL_OPERATION_OUTCOME_UNKNOWN',
   cancelled: 'LOCAL_OPERATION_CANCELED',

@@ -11,7 +11,7 @@ const MAX_TAIL_CHARS = 600;
 export interface AgentArtifactDescriptor {
   id: string;
   sizeBytes: number;
-  /** As JavaScript counts them, like all lengths and places in a text here. */
+  /** Characters as JavaScript counts them, like all lengths and places in a text here. */
   contentChars: number;
   sha256: string;
   preview: string;
@@ -21,7 +21,7 @@ export interface StoredToolResult {
   observation: unknown;
   /** Where the whole of a long result is kept. */
   artifact?: AgentArtifactDescriptor;
-  /** Whether a secret was taken out of a long one, be it where it is cut. */
+  /** Whether a secret was taken out of a long result, even in the part that the model isn't shown. */
   isRedacted?: boolean;
 }
 
@@ -35,7 +35,7 @@ export interface AgentArtifactWriter {
   ): Promise<StoredToolResult>;
 }
 
-/** For a run whose long results nobody keeps. */
+/** Used for a run whose long results nobody keeps. */
 export class InlineAgentArtifactWriter implements AgentArtifactWriter {
   async storeToolResult(
     _runId: string,
@@ -53,10 +53,13 @@ export class InlineAgentArtifactWriter implements AgentArtifactWriter {
   }
 }
 
-/** Room for what tells of the whole. */
+/** Room for the description of the whole result. */
 const DESCRIPTION_CHARS = 200;
 
-/** Without its secrets. `keep` takes a result whose JSON has more characters, and gives what tells the way to it. */
+/**
+ * The result as the model gets it, without its secrets. If its JSON has more characters, `keep` gets all of
+ * it and gives a description that tells the way to it.
+ */
 export function observe(
   result: AgentToolResult,
   maxInlineChars: number,
@@ -78,7 +81,7 @@ export function createPreview(content: string, maxChars = PREVIEW_CHARS): string
   const chars = Math.max(maxChars, MIN_PREVIEW_CHARS);
   const tail = Math.min(MAX_TAIL_CHARS, Math.floor(chars / 4));
   const between = content.slice(chars - tail, -tail);
-  // The lines of a text are written as escapes within JSON.
+  // Within JSON, the ends of lines are written as escapes.
   const lines = between.split(/\n|\\n/).length - 1;
   return `${content.slice(0, chars - tail)}\n...[${tellMissing(lines, 'lines')}${say('AGENT_READ_ALL')}]...\n${content.slice(-tail)}`;
 }

@@ -18,7 +18,9 @@ const ends = new Map<string, RunEnd>();
 
 export const hasUnstoredEnd = (runId: string): boolean => ends.has(runId);
 
-/** `store` throws as long as it doesn't work. */
+/**
+ * Keeps the end of a run, and tries again and again to store it. `store` throws as long as that doesn't work.
+ */
 export function keepEnd(runId: string, end: RunEnd, store: () => void): void {
   ends.set(runId, end);
   const tryAfter = (pauseMs: number) => {

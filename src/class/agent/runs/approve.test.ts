@@ -22,7 +22,9 @@ const CALL = {
 let handles: Handles;
 let page: PageDocument;
 let runId: string;
-/** As a restart leaves it: the call has to be read from the disk before anybody can say yes to it. */
+/**
+ * The run is as a restart leaves it: the call has to be read from the disk before anybody can say yes to it.
+ */
 beforeEach(async () => {
   handles = openHandles();
   page = new PageDocument(handles.userData);

@@ -31,14 +31,14 @@ export async function decideCall(
     if (approved) assertRunUsable(context, waiting);
     const freeze = () =>
       freezeAskedCall(context, runId, callId, scope).catch((error) => {
-        // A stop meanwhile is the reason for whatever is missing.
+        // If the run was stopped meanwhile, that is the reason for whatever is missing.
         requireWaiting(runId);
         throw error;
       });
     const call = approved ? await freeze() : undefined;
     await untilWritable();
     const decide = () => {
-      // It may have been stopped meanwhile.
+      // The run may have been stopped meanwhile.
       const run = requireWaiting(runId);
       agentStore().decideToolCall(runId, callId, { ...decision, call });
       return { run };
@@ -47,7 +47,7 @@ export async function decideCall(
       launchRun(context, waiting.modelId, decide, true);
     } catch (error) {
       if (approved || !(error instanceof NoUsableModel)) throw error;
-      // A no needs no model. The run ends with it, and can be started once more when there is one.
+      // A no can do without a model. The run ends with it, and can be started once more when there is one.
       withAgentTransaction(() => {
         decide();
         agentRuns().fail(runId, error.message);

@@ -22,20 +22,23 @@ import { savedNameOf } from '../resources/saved_connections';
 import { waitCall } from '../tools/server/server_tool';
 import { today } from './opening';
 
-/** Enough for "do the same on the other server". */
+/** So much is told in full: enough for "do the same on the other server". */
 const MAX_EARLIER_RUNS = 8;
 const MAX_EARLIER_CHARS = 32_000;
-/** Of those before them what the person has said still holds, such as what must never be touched. */
+/**
+ * Tasks before those are told in short, since what the person has said there still holds, such as what must
+ * never be touched.
+ */
 const MAX_OLDER_RUNS = 100;
 const MAX_OLDER_CHARS = 12_000;
 const OLDER_RUN_CHARS = 1000;
-/** Of all steps of one task: where there are many, each is told shorter. */
+/** The length of all steps of one task. If there are many, each is told shorter. */
 const MAX_STEPS_CHARS = 24_000;
 const STEP_CHARS = { least: 200, most: 2000 };
 
 /**
- * The tasks that led to this run, oldest first. The latest one and the latest answer are always among them. Of those for
- * which there is no room the first message says in short what was asked and answered.
+ * The tasks that led to this run, oldest first. The latest one and the latest answer are always among them.
+ * If there is no room for all, the first message says in short what was asked and answered before.
  */
 export function conversationHistory(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
   const taken: AgentMessage[] = [];
@@ -99,8 +102,8 @@ const dayOf = ({ createdTime }: AgentRunRow): string => createdTime.slice(0, 'YY
 type ToldCall = AgentToolCallRow & { outcome: string };
 
 /**
- * Of a task that was completed the answer says what was found out, and only the changes are told beside it, with those
- * that the person refused.
+ * Tells a task as a question and an answer. If it was completed, the answer says what was found out, and only
+ * changes are told beside it, including those that the person refused.
  */
 function tellRun(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
   const { id, task, status } = run;
@@ -111,7 +114,7 @@ function tellRun(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
     .map((call) => ({ ...call, outcome: outcomeOf(call, decided) }))
     .filter((call) => !isCompleted || isChange(call));
   const asked = taskMessage(task);
-  // By another day a server may be another than what was found out then.
+  // An earlier day is told, as the server may have changed since then.
   const day = dayOf(run) === today() ? '' : `\n（${dayOf(run)}）`;
   const steps = calls.length > 0 ? `\n\n${tellSteps(stepsOf(run, calls)).content}` : '';
   const atWork = leftCommandsOf(id).map(
@@ -157,10 +160,13 @@ function stepsOf(
 const isChange = ({ risk, outcome }: ToldCall): boolean =>
   isChanging(risk) && ['completed', 'unknown', 'denied'].includes(outcome);
 
-/** What a call says of itself that may go on, or was stopped in its midst. */
+/** If a call itself reports one of these, it may go on, or was stopped in its midst. */
 const UNSURE: readonly unknown[] = ['unknown', 'running', 'cancelled', 'timed_out'];
 
-/** Whatever may have been done, if only in part, is unknown. What nobody was asked about the mode has forbidden. */
+/**
+ * What became of a call, as the model is told. It is "unknown" if something may have been done, if only in
+ * part. A call that was denied without a question was forbidden by the permission mode.
+ */
 function outcomeOf({ status, callId, output }: AgentToolCallRow, decided: ReadonlySet<string>): string {
   const { data } = recordIn(output);
   const said = isPlainRecord(data) ? data.status : undefined;
@@ -168,7 +174,7 @@ function outcomeOf({ status, callId, output }: AgentToolCallRow, decided: Readon
   return status === 'denied' && !decided.has(callId) ? 'forbidden' : status;
 }
 
-/** By the number of a command only its own run could wait for it. */
+/** Takes out the number of a running command, by which only the command's own run could wait for it. */
 function withoutNumber(output: string): string {
   const { data, ...result } = recordIn(output);
   if (!isPlainRecord(data) || data.running === undefined) return output;

@@ -26,8 +26,8 @@ interface RunOpening {
 }
 
 /**
- * Has a run carried out in the background for the document. `prepare` brings it to where it can go on, and it never
- * waits: what it has checked still holds when the run begins.
+ * Has a run carried out in the background for the document. `prepare` brings the run to where it can go on.
+ * It never waits for anything, so that what it has checked still holds when the run begins.
  */
 export function launchRun<T extends { run: AgentRunRow; opening?: RunOpening }>(
   context: LocalIpcContext,
@@ -84,12 +84,13 @@ async function carryOut(
     const outcome = await runtime.run(request);
     if (outcome.status === 'completed' && outcome.content) await rememberRun(run, outcome.content);
   } finally {
-    // Without a wait: the person may answer the run's question at once, and it must be free by then.
+    // Nothing waits for this: the person may answer the run's question at once, and the run must be free by
+    // then.
     void model.close();
   }
 }
 
-/** A later task on the same host may be helped by it. */
+/** Remembers what a run did on a single host, which may help a later task there. */
 async function rememberRun(run: AgentRunRow, answer: string): Promise<void> {
   const [target, ...others] = parseStoredAgentResourceRefs(run.boundTargets, run.terminalId);
   if (target?.kind !== 'terminal' || others.length > 0) return;

@@ -23,8 +23,8 @@ import { agentRuns } from './runs';
 import { machineOfRuns } from './targets';
 
 /**
- * Prepares once more what the person has said yes to. Where a file has changed meanwhile the yes still counts: the call then
- * fails, and the model looks anew, which a no would keep it from.
+ * Prepares once more what the person has said yes to. If a file has changed meanwhile, the yes still counts:
+ * the call then fails, and the model looks anew, which a no would keep it from.
  */
 export async function prepareAskedCall(
   context: LocalIpcContext,
@@ -48,7 +48,7 @@ export async function prepareAskedCall(
   }
 }
 
-/** As it was resolved when the run came to it. */
+/** The call that waits, with the arguments as they were resolved when the run came to it. */
 function waitingCall(
   runId: string,
   callId: string,
@@ -61,7 +61,10 @@ function waitingCall(
 
 type ShownCall = Pick<AgentApprovalDTO, 'allowedGrantScopes' | 'localPreview'>;
 
-/** Nothing but a no is possible where the call, its session or the permission has changed. */
+/**
+ * What the card shows of a call on this machine. If the call, its session or the permission has changed,
+ * nothing but a no is possible.
+ */
 export function showLocalCall(
   row: AgentApprovalRow,
   target: AgentLocalResourceRef,
@@ -109,12 +112,12 @@ function previewOf(
   target: AgentLocalResourceRef,
   args: Record<string, unknown>,
 ): Record<string, unknown> | undefined {
-  // With nothing taken out: what looks like a secret can be a command as well.
+  // Nothing is masked here: what looks like a secret can be a part of the command.
   const preview = Object.fromEntries(
     SHOWN.filter((name) => typeof args[name] === 'string').map((name) => [name, args[name]]),
   );
   if (toolName !== 'local_file_rollback') return preview;
-  // What is put back stands in the record of the change, whatever the model says.
+  // The record of the change says what is put back, whatever the model says.
   const change = new AgentFileChangeStore().getNativeChange(String(args.changeId), target);
   if (!change || !CAN_ROLL_BACK.includes(change.status)) return undefined;
   const { path, originalSha256, appliedSha256 } = change;

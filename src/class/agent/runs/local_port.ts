@@ -33,11 +33,12 @@ export function localExecutionPort(context: LocalIpcContext, runId: string): Age
         const prepared = await prepareLocalNativeCall(call, request, new AgentFileChangeStore());
         return { ...prepared, signal: contexts.assertSession(owner, runId, target).signal };
       } catch (error) {
-        // It tells the model what it got wrong, without a word of what stands in a file.
+        // A refusal tells the model what it got wrong, without a word of what stands in a file.
         if (error instanceof Refusal) throw error;
         const code = localAgentContextErrorCode(error);
         if (code === 'LOCAL_AGENT_INTERNAL_ERROR') console.error('Agent 本机调用准备失败。', error);
-        // Its words could name a path or a command, and would be stored with the run.
+        // Only the code is passed on. The words of the error could name a path or a command, and would be
+        // stored with the run.
         throw new LocalAgentContextError(code);
       }
     },

@@ -28,20 +28,20 @@ interface NewRun {
 }
 
 interface RunFacts {
-  /** One for each environment of this machine that it works in. */
+  /** One for each environment of this machine that the run works in. */
   localExecutions?: LocalExecutionSnapshot[] | undefined;
   boundTargets: AgentResourceRef[];
-  /** Where each of them leads, see `class/place`; empty for this machine. */
+  /** Where each target leads, see `class/place`; empty for this machine. */
   boundMachines?: string[];
-  /** What the person calls each of them. */
+  /** What the person calls each target. */
   boundNames?: string[];
   permissionMode: AgentPermissionMode;
   modelId: string;
-  /** Whose answers its model is reminded of. */
+  /** The runs of whose answers the model is reminded. */
   rememberedRunIds?: readonly string[];
 }
 
-/** Nobody is told of it yet. */
+/** Stores a new run, of which nobody is told yet. */
 export function storeRun(request: TaskRequest, facts: RunFacts): NewRun {
   const store = agentStore();
   const { profileId } = request;
@@ -57,7 +57,7 @@ export function storeRun(request: TaskRequest, facts: RunFacts): NewRun {
       modelId: facts.modelId,
       ...(profileId && { profileId }),
     });
-    // Nobody can resume that one any more.
+    // Nobody can resume the run before this one any more.
     store.dropCheckpoint(place.parentRunId);
     const conversation = store.requireConversation(place.conversationId);
     return { run, conversation, history: conversationHistory(store, run) };
@@ -71,7 +71,7 @@ function createConversation(tx: Transaction, { task, retryOfRunId }: TaskRequest
   return id;
 }
 
-/** Behind the latest run, or in the place of the one that is repeated. */
+/** The place of a new run: behind the latest one, or instead of the one that is repeated. */
 function placeInConversation({ conversationId, retryOfRunId }: TaskRequest) {
   const conversation = agentStore().requireConversation(conversationId);
   if (conversation.archived === 1)
@@ -87,7 +87,10 @@ function placeInConversation({ conversationId, retryOfRunId }: TaskRequest) {
   return { conversationId, parentRunId: repeated.parentRunId };
 }
 
-/** One that was interrupted goes on instead, but not on this machine, where its sessions are gone. */
+/**
+ * Throws unless the run can be repeated. An interrupted run goes on instead, but not on this machine, where
+ * its sessions are gone.
+ */
 export function assertRepeatable({ status, localExecutions }: AgentRunRow): void {
   const isRepeatable = status === 'failed' || status === 'cancelled';
   if (!isRepeatable && !(localExecutions && status === 'interrupted'))

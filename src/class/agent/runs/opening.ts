@@ -26,14 +26,18 @@ export function openingMessages(parts: {
   return [
     { role: 'system', content: formatAgentSystemPrompt(additionalPrompt) },
     { role: 'system', content: circumstances.join('\n') },
-    // Whatever somebody once wrote into a log must not speak with the program's voice.
+    // Memories aren't told as the program's own words, since they can quote what somebody once wrote into a
+    // log.
     ...(memories ? [{ role: 'user' as const, content: memories }] : []),
     ...history,
     taskMessage(task),
   ];
 }
 
-/** The tools that are missing then would seem not to exist, and the person would never hear what to change. */
+/**
+ * In this mode most tools are missing. Without this text they would seem not to exist, and the person would
+ * never hear what to change.
+ */
 const READ_ONLY =
   '用户为本次任务选择了“只读”权限：只能查看状态，不能读取文件和日志，也不能更改。任务需要这些时，请告诉用户换用其他权限。';
 
@@ -43,11 +47,11 @@ const LANGUAGES: Readonly<Record<Locale, string>> = {
   'zh-HK': '繁體中文',
 };
 
-/** Without the time of day: services read only once what stays the same. */
+/** The time of day is left out: services read a beginning that stays the same only once. */
 function tellCircumstances(): string {
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
   return `界面语言：${LANGUAGES[languageInForce()]}。用户的日期和时区：${today()}，${timeZone}。`;
 }
 
-/** As the records have it; the form of this language is the international one. */
+/** The date in the form that the records have. Swedish writes it in the international form. */
 export const today = (): string => new Date().toLocaleDateString('sv-SE');

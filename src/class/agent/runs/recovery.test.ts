@@ -38,7 +38,8 @@ test('a run that was under way is interrupted, and one that waits for the person
     await begin(runId);
   }
   for (const runId of [waiting, decided]) ask(runId);
-  // Its loop had not come to the call yet: nobody is asked any more, and nobody would ever go on with it.
+  // The person had decided, but the run's loop had not come to the call yet. Nobody is asked any more, so
+  // nobody would ever go on with it.
   store.decideToolCall(decided, 'call', { approved: true });
 
   expect(recover(ours)).toEqual([running, decided, unbegun]);
@@ -48,7 +49,7 @@ test('a run that was under way is interrupted, and one that waits for the person
     'running',
     'waiting_approval',
     'interrupted',
-    // Nothing of it is there to go on with, but its conversation is free for another try.
+    // The run had not begun, so nothing is there to go on with, but its conversation is free for another try.
     'failed',
   ]);
   expect([running, ours].map((runId) => store.getToolCall(runId, 'begun')?.status)).toEqual([

@@ -18,8 +18,8 @@ import { agentRuns } from './runs';
 type LocalWork = Pick<AgentRunRow, 'localExecutions' | 'localSessionStates'>;
 
 /**
- * Notes which runs an earlier process has left in the middle, and gives their ids. Whoever lists, starts or resumes
- * runs calls it first; all but the first successful call do nothing.
+ * Notes which runs an earlier process has left in the middle, and gives their ids. This has to come before
+ * runs are listed, started or resumed; all but the first successful call do nothing.
  */
 export const recoverRuns = lazy(() => {
   const left = interruptLeftRuns(agentStore(), (runId) => agentRuns().isOurs(runId));
@@ -27,14 +27,14 @@ export const recoverRuns = lazy(() => {
   return left;
 });
 
-/** `isOurs` tells which of them this process has in hand. */
+/** `isOurs` tells which runs this process has in hand. */
 export function interruptLeftRuns(store: AgentEventStore, isOurs: (runId: string) => boolean): string[] {
   return possiblyLeft().filter((runId) => {
     if (isOurs(runId)) return false;
     try {
       return withAgentTransaction(() => interruptLeftRun(store, store.requireRun(runId)));
     } catch (error) {
-      // One damaged run keeps nobody from the others.
+      // A damaged run doesn't keep the others from being recovered.
       if (error instanceof Refusal) throw error;
       console.error('Agent run not recovered', runId, error);
       return false;
@@ -48,7 +48,7 @@ function interruptLeftRun(store: AgentEventStore, run: AgentRunRow): boolean {
   else if (isWaitingForNobody(store, run)) store.settleLocalToolCalls(run.id);
   else return false;
   if (run.status === 'interrupted') return false;
-  // One that had not begun has nothing to go on with. It can be started once more.
+  // A run that had not begun has nothing to go on with. It can be started once more.
   const end =
     run.status === 'created'
       ? store.finish(run.id, 'failed', say('AGENT_APP_ENDED'))
@@ -66,20 +66,26 @@ function possiblyLeft(): string[] {
   return rows.filter((run) => !isEnded(run) || hasOpenSession(run)).map((run) => run.id);
 }
 
-/** Also where its record is damaged. */
+/** Whether a session of the run may still be open, which a damaged record can't rule out. */
 function hasOpenSession({ localExecutions, localSessionStates }: LocalWork): boolean {
   const [sessions, states] = [localExecutions, localSessionStates].map((stored) => parseJson(stored || '[]'));
   if (!Array.isArray(sessions) || !Array.isArray(states)) return true;
   return states.filter((one) => isPlainRecord(one) && one.state === 'closed').length < sessions.length;
 }
 
-/** A question to the person outlives the process. Once it is answered, only a loop could go on. */
+/**
+ * Whether the run waits for a loop that is gone. A question to the person outlives the process, but once it
+ * is answered, only a loop could go on.
+ */
 function isWaitingForNobody(store: AgentEventStore, { id, status }: AgentRunRow): boolean {
   if (status !== 'waiting_approval') return status === 'running' || status === 'created';
   return !store.listApprovals(id).some((approval) => approval.status === 'pending');
 }
 
-/** Its processes have ended with the program. Of a call that was under way nobody knows how far it had come. */
+/**
+ * Closes the sessions of a run on this machine, whose processes have ended with the program. If a call was
+ * under way, nobody knows how far it had come.
+ */
 function closeLocalWork(store: AgentEventStore, { id, ...work }: AgentRunRow): void {
   store.settleLocalToolCalls(id, 'cancelled');
   store.invalidateLocalApprovals(id);

@@ -22,7 +22,7 @@ beforeEach(() => {
 });
 afterEach(() => handles.close());
 
-/** Goes on until it is told how to end, or is stopped. */
+/** Launches a run that goes on until it is told to end, or is stopped. */
 function launch(onStop: AgentTerminalStatus | 'pause' = 'cancelled') {
   const told = new AbortController();
   runs.launch(runId, owner, async (signal) => {

@@ -16,7 +16,7 @@ interface Loop {
 
 /** What runs have open, here and on servers. */
 interface RunsOnThisMachine {
-  /** Aborted when the run may no longer work there; throws when it has no session there. */
+  /** Fires when the run may no longer work there. Throws if the run has no session there. */
   sessionSignal(owner: LocalIpcContext, runId: string, target: AgentLocalResourceRef): AbortSignal;
   /** Lets go of whatever an ended run has anywhere. */
   release(runId: string): void;
@@ -28,11 +28,10 @@ export const isEnded = ({ status }: Pick<AgentRunRow, 'status'>): boolean =>
 const endFor = (reason: unknown) => (reason instanceof AgentInterrupted ? 'interrupted' : 'cancelled');
 
 /**
- * Who has a run in hand. One rule holds for everybody who launches, decides, stops or ends one:
- *
- * While a run has a loop, only that loop ends it, and whoever else wants it to end can but stop the loop. A run
- * without a loop is for whoever comes first. So look at it and change it without waiting for anything in between,
- * and after each wait look again; nobody can be there at the same time.
+ * Knows who has a run in hand. One rule holds for all code that launches, decides, stops or ends a run: while
+ * a run has a loop, only that loop ends it, and all that others can do is stop the loop. A run without a loop
+ * belongs to whoever comes first. So look at it and change it without waiting for anything in between, and
+ * look again after each wait.
  */
 export class RunRegister {
   /** What runs hold in memory while they wait for the person. */
@@ -51,7 +50,7 @@ export class RunRegister {
     private readonly machine?: RunsOnThisMachine,
   ) {}
 
-  /** Those that have a loop. */
+  /** The ids of the runs that have a loop. */
   get live(): string[] {
     return [...this.loops.keys()];
   }
@@ -66,19 +65,19 @@ export class RunRegister {
     return [...this.owners].filter(([, owner]) => isOwner(owner)).map(([runId]) => runId);
   }
 
-  /** The document that has it in hand, unless it has ended. */
+  /** The document that has the run in hand, unless the run has ended. */
   ownerOf(runId: string): LocalIpcContext | undefined {
     return this.owners.get(runId);
   }
 
-  /** Whether this process has launched it, and it has not ended: it may wait for the person. */
+  /** Whether this process has launched the run and it has not ended: it may wait for the person. */
   isOurs(runId: string): boolean {
     return this.owners.has(runId);
   }
 
   /**
-   * Has `loop` carry the run out in the background; it begins once the caller has done its own step. A run that was
-   * stopped never gets another one.
+   * Has `loop` carry the run out in the background, which begins once the caller has done its own step. A run
+   * that was stopped never gets another loop.
    */
   launch(runId: string, owner: LocalIpcContext, loop: (signal: AbortSignal) => Promise<void>): void {
     if (this.loops.has(runId)) throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_STILL_AT_WORK'));
@@ -89,12 +88,12 @@ export class RunRegister {
     this.loops.set(runId, { stopping, settled: this.carryOut(runId, stopping.signal, loop) });
   }
 
-  /** Ends the run as cancelled; one that has a loop is ended by that, as soon as it has let go of everything. */
+  /** Ends the run as cancelled. If it has a loop, that ends it as soon as it has let go of everything. */
   stop(runId: string, reason: string): void {
     this.cut(runId, new AgentCancelled(reason));
   }
 
-  /** The same for a run that nobody has stopped: it can go on. */
+  /** The same for a run that nobody has stopped, so that it can go on later. */
   interrupt(runId: string, reason: string): void {
     this.cut(runId, new AgentInterrupted(reason));
   }
@@ -111,12 +110,12 @@ export class RunRegister {
     this.end(runId, 'failed', reason);
   }
 
-  /** Once none of them has a loop any more. */
+  /** Waits until none of these runs has a loop any more. */
   async settled(runIds: readonly string[]): Promise<void> {
     await Promise.all(runIds.map((runId) => this.loops.get(runId)?.settled));
   }
 
-  /** Of two decisions on one run at the same time, the second is refused. */
+  /** Lets only one decision on a run be made at a time: a second one is refused. */
   async decideAlone<T>(runId: string, decide: () => Promise<T>): Promise<T> {
     if (this.beingDecided.has(runId))
       throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_BEING_DECIDED'));
@@ -136,18 +135,21 @@ export class RunRegister {
     await Promise.resolve();
     try {
       await loop(signal).catch((error) => this.endBroken(runId, signal, error));
-      // It may have come to a pause just before it was stopped.
+      // The loop may have paused for the person just before it was stopped.
       if (signal.aborted) this.end(runId, endFor(signal.reason), stopReasonOf(signal));
       if (isEnded(this.store.requireRun(runId))) this.forget(runId);
     } catch (error) {
-      // Its end could not be stored. The next stop tries that again.
+      // The end of the run could not be stored. The next stop tries that again.
       console.error('Agent 运行或资源清理未确认完成。', error);
     } finally {
       this.loops.delete(runId);
     }
   }
 
-  /** A loop ends its run itself, and says why, whatever goes wrong in it; this is for what goes wrong around it. */
+  /**
+   * Ends a run when something goes wrong around its loop. Whatever goes wrong in the loop, it ends the run
+   * itself, and says why.
+   */
   private endBroken(runId: string, signal: AbortSignal, error: unknown): void {
     if (isEnded(this.store.requireRun(runId))) return;
     console.error('Agent 运行上下文或执行失败。', error);
@@ -166,7 +168,7 @@ export class RunRegister {
       });
     } catch (error) {
       if (!isUnwritable(error)) throw error;
-      // Nobody can go on with what isn't written down.
+      // If the interruption can't be written down, the run has failed: nobody could go on with it.
       this.store.finish(runId, status === 'interrupted' ? 'failed' : status, reason);
     }
     this.forget(runId);

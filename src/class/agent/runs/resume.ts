@@ -10,7 +10,7 @@ import { assertRunUsable } from './targets';
 export function resumeRun(context: LocalIpcContext, runId: string): void {
   recoverRuns();
   const run = agentStore().requireRun(runId);
-  // The conversation may have gone on without it.
+  // The conversation may have gone on without the run.
   const { lastRunId } = agentStore().requireConversation(run.conversationId);
   if (run.status !== 'interrupted' || lastRunId !== runId)
     throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_NOT_INTERRUPTED'));

@@ -16,7 +16,9 @@ import type { AgentToolCallRow } from '../records/tool_call_store';
 import { assertRepeatable } from './new_run';
 import { startTask } from './start';
 
-/** The same task once more, in a run of its own. On this machine, the same request never gets a second one. */
+/**
+ * Starts the same task once more, in a new run. On this machine, the same request never gets a second one.
+ */
 export async function retryRun(
   context: LocalIpcContext,
   runId: string,
@@ -39,7 +41,7 @@ export async function retryRun(
     : startTask(context, request);
 }
 
-/** Where it worked before, in sessions of its own. */
+/** Starts the task where it worked before, in new sessions. */
 async function retryOnThisMachine(
   context: LocalIpcContext,
   run: AgentRunRow,
@@ -63,12 +65,12 @@ async function retryOnThisMachine(
     const fingerprint = hashAgentArguments([run.id, requestId]);
     return await startTask(context, { ...request, requestId, localContexts }, fingerprint);
   } finally {
-    // Those that no run has begun with.
+    // Lets go of the preparations that no run has begun with.
     for (const preparation of preparations) contexts.cancelPreparation(owner, preparation);
   }
 }
 
-/** Nothing is repeated while something of it may still be at work, or may have been done. */
+/** Throws if something of the run may still be at work, or nobody knows whether it was done. */
 function assertAllIsKnown(run: AgentRunRow): void {
   const states = storedLocalSessionStates(run);
   const isUnknown = ({ status }: AgentToolCallRow) => status === 'unknown' || status === 'running';

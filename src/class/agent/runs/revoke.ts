@@ -4,11 +4,14 @@ import { agentRuns } from './runs';
 
 interface LocalRevocation {
   authorizationEpoch: number;
-  /** Those that had work under way on this machine. */
+  /** The runs that had work under way on this machine. */
   affectedRunIds: string[];
 }
 
-/** Takes back what the agent may do on this machine. Answers ahead of the end of what runs had under way there. */
+/**
+ * Takes back what the agent may do on this machine. Answers before all that runs had under way there has
+ * ended.
+ */
 export async function revokeLocalExecutions(signal: AbortSignal): Promise<LocalRevocation> {
   const { registry, contexts } = await openThisMachine();
   // From here on nothing more can begin.

@@ -20,8 +20,9 @@ export const agentRuns = lazy(() => {
 });
 
 /**
- * Work on this machine was allowed to the document that has launched it, and ends with that; work on servers goes on for the
- * next one. A quit leaves what waits for the person to the next start.
+ * Interrupts the runs of a document that has ended. Work on this machine was allowed to that document alone,
+ * while work on servers goes on for the next one. At a quit, a run that waits for the person is left to the
+ * next start.
  */
 function releaseDocument(runs: RunRegister, document: LocalIpcContext): Promise<void> {
   const ending = runs

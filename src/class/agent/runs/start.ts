@@ -28,8 +28,8 @@ import { parseTaskRequest, type TaskRequest } from './task_request';
 const MAX_MEMORIES = 8;
 
 /**
- * Answers once the run is stored. Its model has been asked nothing by then. On this machine, the same request with the
- * same fingerprint never gets a second run.
+ * Starts a task, and answers once its run is stored, before the model is asked anything. On this machine, the
+ * same request with the same fingerprint never gets a second run.
  */
 export async function startTask(
   context: LocalIpcContext,
@@ -61,7 +61,7 @@ async function launchTask(
   machine?: LocalStart,
 ): Promise<AgentStartResult> {
   const { task, requestedRefs, modelId, enableReview } = request;
-  // Those that were just tried, so that nobody looks at the whole machine once more.
+  // The environments were tried just now, so that nobody needs to look at the whole machine once more.
   const readLocal = machine && (async () => catalogueOf(machine.environments));
   const available = await listAvailableAgentResources(readLocal);
   const boundTargets = bindRequestedAgentResources(requestedRefs, available);
@@ -99,7 +99,10 @@ function startResult(run: AgentRunRow): AgentStartResult {
   });
 }
 
-/** A task can do without them. What its own conversation has found out stands in the history. */
+/**
+ * Finds memories that may help with a task, which can do without them. Those from its own conversation are
+ * left out, as they stand in the history.
+ */
 async function findMemories(
   { task: query, conversationId }: TaskRequest,
   terminalId: string,

@@ -57,7 +57,7 @@ export const AGENT_SYSTEM_PROMPT = `你是 Kelvo终端 的运维 Agent，在用�
 【最终回答】
 使用 Markdown，按需包含：结论、关键证据、已执行的操作及其验证结果、未决事项或风险、下一步建议。不要保留空的小节；简单的问题直接简短回答。`;
 
-/** A model can have wishes for the style of its answers. They change no rule. */
+/** Adds what a model's own settings ask for, such as a style of answers. That changes no rule. */
 export function formatAgentSystemPrompt(additionalPrompt: string): string {
   const preferences = additionalPrompt.trim();
   if (!preferences) return AGENT_SYSTEM_PROMPT;

@@ -22,7 +22,7 @@ export function assertRunUsable(
   if (refs.some(isLocalTarget)) machineOfRuns().contexts.assertCanResume(localAgentOwner(context), id);
 }
 
-/** Throws when no run of this process can be at work there. */
+/** What runs need to work on this machine. Throws if no run of this process can be at work there. */
 export function machineOfRuns() {
   const machine = thisMachine();
   if (!machine) throw new LocalAgentContextError('LOCAL_AGENT_RESUME_UNAVAILABLE');

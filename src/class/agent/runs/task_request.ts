@@ -14,21 +14,21 @@ import { assertNoneRetired } from './targets';
 /** A task for the agent, with what it may act on. */
 export interface TaskRequest {
   task: string;
-  /** Goes on with that conversation; empty begins a new one. */
+  /** The conversation to go on with; empty begins a new one. */
   conversationId: string;
-  /** Takes the place of that run in its conversation. */
+  /** The run whose place the new one takes in its conversation. */
   retryOfRunId: string;
   requestedRefs: AgentResourceRef[];
   platformCapabilities: AgentPlatformCapability[];
   profileId: string;
   modelId: string;
   enableReview: boolean;
-  /** Of a task on this machine: not looked at yet. */
+  /** Only a task on this machine has these two, which aren't looked at yet. */
   requestId: unknown;
   localContexts: unknown;
 }
 
-/** A task on this machine is taken as it stands or not at all. */
+/** The members that a request can have. A task on this machine is refused if it has any other. */
 const FIELDS = [
   'message',
   'conversationId',

@@ -30,7 +30,7 @@ import { agentRuns } from './runs';
 
 interface WaitingCall {
   call: AskedToolCall;
-  /** What the run may act on, as it was at its start. */
+  /** The resources of the run, as they were at its start. */
   boundResources: readonly BoundAgentResourceSnapshot[];
 }
 
@@ -42,7 +42,10 @@ async function readWaitingCall(runId: string): Promise<WaitingCall | undefined> 
   return call && (exact || isWhole(call)) ? { call, boundResources } : undefined;
 }
 
-/** What a yes to the call that waits is to. Throws where exactly what the person was asked about can't be done any more. */
+/**
+ * Freezes the call that waits, as the person's yes is to exactly that. Throws if exactly what they were asked
+ * about can't be done any more.
+ */
 export async function freezeAskedCall(
   context: LocalIpcContext,
   runId: string,
@@ -82,7 +85,10 @@ const circumstancesOf = (runId: string) => ({
   mode: modeInForce(agentStore().getRun(runId)?.permissionMode),
 });
 
-/** The hash doesn't tell: of a search in a file it covers only the path. */
+/**
+ * Whether a stored call still has all its arguments. The hash doesn't tell that, since for a search in a file
+ * it covers only the path.
+ */
 const isWhole = (stored: Pick<AgentModelToolCall, 'arguments'>) => !holdsRedactionMark(stored.arguments);
 
 /** What the person is asked about, complete; undefined where part of it is lost. */
@@ -97,7 +103,7 @@ function exactArguments(
   return hashAgentPermissionArguments(row.toolName, whole) === row.argumentHash ? whole : undefined;
 }
 
-/** With an empty list of scopes where nothing but a no is possible. */
+/** A question as the page shows it. The list of scopes is empty if nothing but a no is possible. */
 export function toShownApproval(row: AgentApprovalRow, tools: AgentToolRegistry): AgentApprovalDTO {
   const tool = tools.get(row.toolName);
   const target = parseOptionalStoredAgentResourceRef(row.targetRef, row.terminalId);

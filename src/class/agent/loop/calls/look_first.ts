@@ -53,7 +53,10 @@ export async function lookFirst(run: ActiveRun, prepared: PreparedCall): Promise
   }
 }
 
-/** Nothing of a command is told ahead of it. Of two machines the first look goes to the source. */
+/**
+ * Whether looking would tell a machine too much before the yes. A command is never sent ahead, so looking on
+ * its machine tells nothing. A call on two machines looks at the source first.
+ */
 function wouldTell(prepared: PreparedCall): boolean {
   const { tool, targetRef, arguments: args } = prepared;
   if (!targetRef || args.command !== undefined) return false;

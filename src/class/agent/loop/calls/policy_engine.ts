@@ -57,8 +57,8 @@ export function baselineAgentPolicy(
 }
 
 /**
- * Also takes into account what the person has decided in the run so far. A decision never waits for anything,
- * so that nothing can change meanwhile.
+ * Decides by the baseline and by what the person has said in the run so far. A decision never waits for
+ * anything, so that nothing can change meanwhile.
  */
 export class DatabaseAgentPolicyEngine implements AgentPolicy {
   constructor(private readonly approvals = new AgentApprovalStore()) {}

@@ -12,14 +12,14 @@ const NOTICE = [
 ].join('');
 
 /**
- * What a model is told of the memories that may help it; empty without any. An old answer can quote what somebody wrote
- * into a log, so each is a text in JSON, which nothing in it can end.
+ * Tells a model the memories that may help it; empty if there are none. An old answer can quote what somebody
+ * wrote into a log. So each memory stays a text within JSON, and nothing in it can look like its end.
  */
 export function formatAgentMemoryContext(memories: AgentMemoryView[], maxChars = MAX_CONTEXT_CHARS): string {
   const told: object[] = [];
   let room = maxChars - NOTICE.length;
   for (const { id, kind, scope, confidence, content, tags, updatedTime } of memories) {
-    // What was true last year needs another look than what was true this morning.
+    // The date is told, as what was true last year needs another look than what was true this morning.
     const date = updatedTime.slice(0, 'YYYY-MM-DD'.length);
     const memory = { id, date, kind, scope, confidence, tags, content: redactAgentText(content) };
     const { length } = JSON.stringify(memory);

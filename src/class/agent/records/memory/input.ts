@@ -1,4 +1,4 @@
-/** What a memory may be, as it is stored. */
+/** Checks a memory and brings it into the form in which it is stored. */
 
 import { sha256 } from '../../../../common/digest';
 import type { AgentMemory } from '../../../../entity/agent_memory';
@@ -17,7 +17,7 @@ import { normalizeText } from './terms';
 
 const MAX_SOURCE_CHARS = 64;
 
-/** As it comes from the page, where nothing is sure. */
+/** A memory as it comes from the page, where nothing is sure. */
 export interface AgentMemoryInput {
   kind?: unknown;
   scope?: unknown;
@@ -80,7 +80,7 @@ export function normalizeAgentMemoryTags(value: unknown): string[] {
   return [...tags.values()];
 }
 
-/** The same for memories that say the same, whatever their capitals, spaces and secrets. */
+/** A digest that is the same for memories that say the same, whatever their capitals, spaces and secrets. */
 export function hashAgentMemory(
   scope: AgentMemoryScope,
   terminalId: string,

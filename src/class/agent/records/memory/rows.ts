@@ -1,4 +1,4 @@
-/** The memories, as the thread for long texts keeps them. */
+/** Reads and writes the memories, in the thread for long texts. */
 
 import { and, asc, count, desc, eq, inArray, lte, ne, sql } from 'drizzle-orm';
 import { say } from '../../../../common/say';
@@ -51,7 +51,10 @@ export function getMemory(id: string): AgentMemoryView {
   return memoryView(requireMemory(id));
 }
 
-/** What is remembered already stays as it is; what was forgotten comes back. */
+/**
+ * Adds a memory. If there is the same one already, that stays as it is. If the same one was deleted, it comes
+ * back.
+ */
 export function addMemory(id: string, input: AgentMemoryInput): AgentMemoryView {
   const fields = normalizeMemory(input);
   expireMemories();
@@ -78,7 +81,7 @@ export function updateMemory(id: string, input: AgentMemoryInput): AgentMemoryVi
   return save({ id, ...fields });
 }
 
-/** It can still come back, by the same words, until the upkeep takes it away. */
+/** Marks a memory as deleted. Adding the same words can still bring it back, until the upkeep removes it. */
 export function deleteMemory(id: string): AgentMemoryView {
   return save({ ...requireMemory(id), status: 'deleted' });
 }
@@ -96,7 +99,7 @@ export function listMemories(options: AgentMemoryListOptions = {}): AgentMemoryP
   expireMemories();
   const database = agentDatabase();
   const newestFirst = [desc(AgentMemory.updatedTime), desc(sql`${AgentMemory}.rowid`)];
-  // First the page, then its texts: sorting would take all texts along.
+  // The page is found first and then its texts, as sorting would take all texts along.
   const page = database
     .select({ id: AgentMemory.id })
     .from(AgentMemory)
@@ -114,7 +117,7 @@ export function listMemories(options: AgentMemoryListOptions = {}): AgentMemoryP
   return { items: items.map(memoryView), total, offset, limit };
 }
 
-/** What a run did, in short. Nothing where it had no task or no answer. */
+/** Remembers in short what a run did, unless it had no task or no answer. */
 export function recordEpisode(id: string, run: EpisodeRun, answer: string): AgentMemoryView | undefined {
   const task = redactStoredText(normalizeText(run.task)).slice(0, MAX_TASK_CHARS);
   const result = redactStoredText(normalizeText(answer)).slice(0, MAX_ANSWER_CHARS);
@@ -132,7 +135,7 @@ export function recordEpisode(id: string, run: EpisodeRun, answer: string): Agen
   });
 }
 
-/** Gives how many have expired since the last time. */
+/** Marks the memories that have expired since the last time, and gives their number. */
 export function expireMemories(): number {
   const isDue = and(
     eq(AgentMemory.status, 'active'),
@@ -146,7 +149,7 @@ export function expireMemories(): number {
   return due.length;
 }
 
-/** Takes deleted and expired ones away for good, the oldest first. */
+/** Removes deleted and expired memories for good, the oldest first. */
 export function purgeMemories(changedUpTo: string, most: number): number {
   const { id, status, updatedTime } = AgentMemory;
   const old = agentDatabase()
@@ -158,7 +161,7 @@ export function purgeMemories(changedUpTo: string, most: number): number {
   return withAgentTransaction((tx) => tx.delete(AgentMemory).where(inArray(id, old)).run().changes);
 }
 
-/** Forgets what deleted runs did. What was learnt from them stays, and no longer says from where. */
+/** Forgets what deleted runs did. What was learnt from them stays, but no longer names its run. */
 export function detachMemories(runIds: string[]): DetachedMemories {
   const counts = { deletedEpisodic: 0, detachedMemories: 0 };
   for (const runId of new Set(runIds.filter(Boolean))) {

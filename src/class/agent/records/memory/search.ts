@@ -10,7 +10,7 @@ import { agentMemorySearchTerms, firstTerms, holdsAnyTerm, normalizeText } from 
 import { type AgentMemoryRow, type FoundAgentMemory, memoryView, storedTags } from './view';
 
 const MAX_QUERY_CHARS = 20_000;
-/** Older ones are out of date more often than not. */
+/** So many of the newest memories are searched. Older ones are mostly out of date. */
 const MAX_CANDIDATES = 300;
 /** After so long a memory has lost about two thirds of what its age can add. */
 const FADES_IN_MS = 90 * 24 * 60 * 60 * 1000;
@@ -26,7 +26,7 @@ export interface AgentMemorySearchOptions {
   limit?: unknown;
 }
 
-/** Best first. A memory that has no word in common with the query is never found. */
+/** Finds memories for a query, the best first. A memory that has no word in common with it is never found. */
 export function searchMemories(options: AgentMemorySearchOptions): FoundAgentMemory[] {
   const query = normalizeText(options.query);
   if (!query) return [];
@@ -39,7 +39,8 @@ export function searchMemories(options: AgentMemorySearchOptions): FoundAgentMem
 
   const terms = agentMemorySearchTerms(query);
   const found: { id: string; score: number; updatedTime: string }[] = [];
-  // One after the other: hundreds of long texts at once would be moved about in memory again and again.
+  // The texts are read one after the other: hundreds of long ones at once would be moved about in memory
+  // again and again.
   for (const id of newestIds(placeOf(scope, terminalId), kinds)) {
     const memory = requireMemory(id);
     const text = textOf(memory);
@@ -59,7 +60,7 @@ export function searchMemories(options: AgentMemorySearchOptions): FoundAgentMem
     .map(({ id, score }) => ({ ...memoryView(requireMemory(id)), score }));
 }
 
-/** What is remembered of one host is found for that host alone. */
+/** A memory of one host is only found for that host. */
 function placeOf(scope: AgentMemoryScope | undefined, terminalId: string): SQL | undefined {
   const global = and(eq(AgentMemory.scope, 'global'), eq(AgentMemory.terminalId, ''));
   const ofHost = and(
@@ -83,7 +84,7 @@ function newestIds(place: SQL | undefined, kinds: AgentMemoryKind[]): string[] {
 
 const textOf = (memory: AgentMemoryRow): string => `${memory.content}\n${storedTags(memory).join(' ')}`;
 
-/** The part of the terms that the text begins with, too. */
+/** How many of the terms the text begins with, too, as a part of all terms. */
 function wordsInCommon(terms: string[], text: string): number {
   if (terms.length === 0) return 0;
   const own = firstTerms(text);

@@ -93,7 +93,7 @@ test('a memory expires, and comes back when it is given more time', async () => 
   });
 
   sql("UPDATE agent_memories SET expires_at = '2020-01-01T00:00:00.000Z'");
-  // It would be gone with the next look.
+  // The old end is dropped, or the memory would expire again at once.
   expect(await store.add(memory('Backup window'))).toMatchObject({ id, expiresAt: '', status: 'active' });
   sql("UPDATE agent_memories SET expires_at = '2020-01-01T00:00:00.000Z'");
   expect([await store.expireDue(), await store.expireDue()]).toEqual([1, 0]);

@@ -11,12 +11,12 @@ export class DatabaseAgentMemoryStore {
     return workWithTexts('getMemory', id);
   }
 
-  /** Gives the memory that says the same already, where there is one. */
+  /** Adds a memory. If one says the same already, that one is given. */
   async add(input: AgentMemoryInput): Promise<AgentMemoryView> {
     return workWithTexts('addMemory', newId(), input);
   }
 
-  /** Changes what is given. Where a memory comes from never changes. */
+  /** Changes the fields that are given. The source of a memory never changes. */
   update(id: string, input: AgentMemoryInput): Promise<AgentMemoryView> {
     return workWithTexts('updateMemory', id, input);
   }
@@ -42,12 +42,15 @@ export class DatabaseAgentMemoryStore {
     return workWithTexts('expireMemories');
   }
 
-  /** Gives how many deleted and expired ones went that had last changed by then, of `most` at once. */
+  /**
+   * Removes deleted and expired memories that have last changed by the given time, `most` at once, and gives
+   * their number.
+   */
   purge(changedUpTo: string, most: number): Promise<number> {
     return workWithTexts('purgeMemories', changedUpTo, most);
   }
 
-  /** Belongs after runs were deleted. */
+  /** Has to be called after runs were deleted. */
   detachDeletedRuns(runIds: string[]): Promise<DetachedMemories> {
     return workWithTexts('detachMemories', runIds);
   }

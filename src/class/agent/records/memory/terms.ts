@@ -1,14 +1,17 @@
-/** By which words a memory is found. */
+/** Finds the words by which a memory and a query are compared. */
 
 const MAX_TERMS = 64;
 const MAX_MATCHED_TERMS = 24;
 
-/** Written without spaces, so that words can only be guessed: two characters that stand together often are one. */
+/**
+ * Scripts without spaces between words, so that words can only be guessed: two characters that stand together
+ * often are one.
+ */
 const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]+/gu;
 /** Within Chinese, a foreign word often stands without spaces around it. */
 const WORD = new RegExp(`${UNSPACED.source}|(?:(?!${UNSPACED.source})[\\p{L}\\p{N}_])+`, 'gu');
 
-/** One form for what looks and means the same. */
+/** Gives texts that look and mean the same one common form. */
 export function normalizeText(value: unknown): string {
   return String(value ?? '')
     .normalize('NFKC')
@@ -16,12 +19,15 @@ export function normalizeText(value: unknown): string {
     .trim();
 }
 
-/** The first words of the text, and of text without spaces its pairs of characters, when there is room for them. */
+/**
+ * The first words of a text. If there is room for them, pairs of characters follow from the parts that are
+ * written without spaces.
+ */
 export function agentMemorySearchTerms(text: string): string[] {
   return [...firstTerms(normalizeText(text))];
 }
 
-/** The same for what is stored, and so has its one form already. Reads no further than it must. */
+/** The same for a stored text, which has its common form already. It reads no further than it must. */
 export function firstTerms(text: string): Set<string> {
   const terms = new Set<string>();
   for (const term of termsOf(text)) {
@@ -44,7 +50,8 @@ function* termsOf(text: string): Generator<string> {
 /** Whether the text has any of the first terms, however far back in it. */
 export function holdsAnyTerm(text: string, terms: string[]): boolean {
   const wanted = new Set(terms.slice(0, MAX_MATCHED_TERMS));
-  // Most memories have none of them in any place, which shows long before all their words are known.
+  // Most memories hold none of the terms in any place. This test shows that long before all their words are
+  // known.
   if (!new RegExp([...wanted].join('|')).test(text.toLowerCase())) return false;
   for (const term of termsOf(text)) if (wanted.has(term.toLowerCase())) return true;
   return false;

@@ -8,7 +8,7 @@ export interface AgentMemoryView extends Omit<AgentMemoryRow, 'tags'> {
   tags: string[];
 }
 
-/** With how well it fits, from 0 to 1. */
+/** A memory with a number from 0 to 1 that says how well it fits. */
 export interface FoundAgentMemory extends AgentMemoryView {
   score: number;
 }
@@ -18,7 +18,7 @@ export const memoryView = (memory: AgentMemoryRow): AgentMemoryView => ({
   tags: storedTags(memory),
 });
 
-/** None where they are damaged: what the memory says is worth more. */
+/** Damaged tags are left out, since what the memory says is worth more. */
 export function storedTags({ tags }: Pick<AgentMemoryRow, 'tags'>): string[] {
   try {
     return normalizeAgentMemoryTags(parseJson(tags));
