@@ -48,14 +48,14 @@ async function userName(server: OpenServer, uid: number): Promise<string> {
   return (await ask(server, `id -nu ${uid}`, say('USERS_UNREADABLE'))) || String(uid);
 }
 
-/** Not every server has the program that also knows groups from elsewhere. */
+/** Not every server has `getent`, which also knows groups from elsewhere. */
 async function groupName(server: OpenServer, gid: number): Promise<string> {
   const groups = await ask(server, `getent group ${gid} || cat /etc/group`, say('USER_GROUPS_UNREADABLE'));
   const found = groups.split('\n').map((line) => line.split(':'));
   return found.find(([, , id]) => id === String(gid))?.[0] ?? String(gid);
 }
 
-/** The empty text when the server knows no answer. */
+/** Gives what a command prints; the empty text when the server knows no answer. */
 async function ask(server: OpenServer, command: string, failure: string): Promise<string> {
   try {
     return await server.run(command);
@@ -65,7 +65,7 @@ async function ask(server: OpenServer, command: string, failure: string): Promis
   }
 }
 
-/** Those that the server itself keeps. */
+/** Lists the accounts that the server itself keeps. */
 export async function listUsers(onServer: OnServer): Promise<RemoteUser[]> {
   const accounts = await onServer((_, server) => server.run('cat /etc/passwd'));
   return accounts
@@ -78,7 +78,7 @@ export async function listUsers(onServer: OnServer): Promise<RemoteUser[]> {
     });
 }
 
-/** What the person has chosen. What is null was left alone, and stays each file's own. */
+/** What the person has chosen. Null was left alone, so that each file keeps its own. */
 export interface NewPermissions {
   /** Three or four octal digits. */
   mode: string | null;
@@ -104,7 +104,7 @@ export async function changePermissions(
     const target = await files.realPath(path);
     refuseRoot(target);
     const owned = await files.stat(target);
-    // A new owner takes special bits away. They come back with the mode.
+    // A new owner takes special bits away, so they are set again with the mode.
     const keepsBits = isOwnedByOthers(owned, chosen) && (owned.mode & SPECIAL_BITS) !== 0;
     const own = { ...chosen, mode: mode ?? (keepsBits ? (owned.mode & 0o7777).toString(8) : null) };
     const below = recursive && owned.isDirectory() ? chosen : undefined;
@@ -133,7 +133,7 @@ async function changeByCommands(
       ...(uid === null ? [] : [`! -user ${uid}`]),
       ...(gid === null ? [] : [`! -group ${gid}`]),
     ];
-    // Only where it is another one: a program that changes hands loses its special bits.
+    // Changes only files that have another owner: a program that changes hands loses its special bits.
     const others = `\\( ${differs.join(' -o ')} \\) -exec chown -h ${owner} {} +`;
     await server.run(`find ${path} ${below ? '' : '-prune '}${others}`);
   }
@@ -142,7 +142,7 @@ async function changeByCommands(
   if (mode !== null) await server.run(`chmod -- ${mode.length === 4 ? `0${mode}` : mode} ${path}`);
 }
 
-/** The same for a login that may run no commands. */
+/** Like `changeByCommands`, for a login that may run no commands. */
 async function changeByRequests(
   files: RemoteFiles,
   target: string,
@@ -169,15 +169,15 @@ async function changeByRequests(
 
 const MAY_RUN = 0o111;
 
-/** What `rightsChange` makes of them. */
+/** Gives the rights that `rightsChange` would lead to. */
 function rightsBelow(attrs: RemoteStats, rights: number): number {
   const mayRun = attrs.isDirectory() || (attrs.mode & MAY_RUN) !== 0;
   return (attrs.mode & SPECIAL_BITS) | (rights & ORDINARY_RIGHTS & (mayRun ? ORDINARY_RIGHTS : ~MAY_RUN));
 }
 
 /**
- * "750" as "u+rwX,g+rX-w,o-rwx", which leaves special bits alone: meant for one directory, they would make every
- * program below it run as its owner. Only folders, and files that could be run before, can be run.
+ * Turns "750" into "u+rwX,g+rX-w,o-rwx". That leaves special bits alone: meant for one directory, they would
+ * make every program below it run as its owner. Only folders, and files that could be run before, can be run.
  */
 function rightsChange(mode: string): string {
   const changes = [...mode.slice(-3)].map((digit, place) => {

@@ -70,7 +70,7 @@ test('a login that may run no commands moves and deletes folders, and changes ri
   expect(rights).toEqual([0o750, 0o2750, 0o640]);
   expect(statSync(at('outside')).mode & 0o777).toBe(0o755);
 
-  // Somebody has put it in the place of a file since the person was asked about that.
+  // Somebody has put the folder in the place of a file since the person was asked about the file.
   const asFile = deleteEntry(onServer, at('into/folder'), { mayBeFolder: false });
   await expect(asFile).rejects.toThrow('文件夹');
   await deleteEntry(onServer, at('into/folder'));
@@ -108,7 +108,7 @@ test.runIf(canMount())(
       await expect(moveEntries(onServer, [at(path)], into)).rejects.toThrow('来源在移动期间有变化，已保留');
       execFileSync('rm', ['-r', into]);
     };
-    // The time of what has changed may be an old one.
+    // A file may have an old time although it has just changed.
     await refuse('folder', 'echo odd >file; touch -d @1000 file');
     await refuse('folder/file', 'echo odd >file; touch -d @1000 file');
     await refuse('folder', 'echo new >file; echo new >added');
@@ -122,7 +122,7 @@ test.runIf(canMount())(
       ['a jail', 'tools'],
       ['added', 'file'],
     ]);
-    // A folder that is pasted over it merges into it.
+    // A folder that is pasted over another one merges into it.
     execFileSync('chown', ['--reference', open.home, at('a jail')]);
     expect(await pasteOver(session, 'copy', `${into} again`, at('a jail'))).toBe('');
     expect([readdirSync(at('a jail')), readdirSync(other.path)]).toEqual([
@@ -198,7 +198,7 @@ test.runIf(canHaveOwnUser)(
   },
 );
 
-/** Gives the failure, or the empty text. */
+/** Pastes over a path, and gives the failure, or the empty text. */
 async function pasteOver(
   session: SftpSession,
   operation: 'copy' | 'cut',

@@ -32,7 +32,7 @@ export async function renameEntry(onServer: OnServer, oldPath: string, newPath: 
     try {
       await files.rename(oldPath, newPath);
     } catch (error) {
-      // What was to get the name was there just now.
+      // The old name was there just now, so the folder of the new one is missing.
       throw isRefused(error, STATUS_CODE.NO_SUCH_FILE) ? new Refusal(say('TARGET_FOLDER_GONE')) : error;
     }
     await followOnServer(place, oldPath, newPath);
@@ -40,8 +40,8 @@ export async function renameEntry(onServer: OnServer, oldPath: string, newPath: 
 }
 
 /**
- * A directory goes with all that is in it, unless the person has agreed to delete a file of its name; a link goes alone.
- * What is left when the signal ends this stays.
+ * Deletes what is at a path. A directory goes with all that is in it, unless the person has agreed to delete
+ * a file of its name; a link goes alone. When the signal ends the deletion, the rest stays.
  */
 export async function deleteEntry(
   onServer: OnServer,
@@ -68,7 +68,10 @@ export const moveEntries = (onServer: OnServer, sources: string[], target: strin
 export const copyEntries = (onServer: OnServer, sources: string[], target: string) =>
   eachInto(onServer, sources, target, 'copy');
 
-/** One source after the other; a failure doesn't stop the rest. As for `mv`, a target that ends with "/" is a folder. */
+/**
+ * Copies or moves one source after the other; a failure doesn't stop the rest. As for `mv`, a target that
+ * ends with "/" is a folder.
+ */
 async function eachInto(
   onServer: OnServer,
   sources: string[],
@@ -82,7 +85,7 @@ async function eachInto(
     const paths = sources.filter((path) => path && path !== target);
     if (paths.length === 0) throw new Refusal(say('NOTHING_TO_DO'));
     const intoDirectory = (await files.find(target))?.isDirectory();
-    // Each would take the place of the one before.
+    // Without a folder, each source would take the place of the one before.
     const meansDirectory = paths.length > 1 || target.endsWith('/');
     if (meansDirectory && !intoDirectory) throw new Refusal(say('TARGET_FOLDER_GONE'));
 
@@ -109,7 +112,7 @@ async function eachInto(
   });
 }
 
-/** The empty text when all went well. */
+/** Gives the reason of a failure; the empty text when all went well. */
 async function failureOf(work: () => Promise<void>): Promise<string> {
   try {
     await work();

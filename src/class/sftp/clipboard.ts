@@ -28,7 +28,7 @@ export interface PasteContext {
 
 interface TrustedCopy {
   payload: SftpClipboardPayload;
-  /** Of the machine that they were copied on. */
+  /** The machine on which the files were copied. */
   place: string;
 }
 
@@ -38,7 +38,7 @@ interface TrustedCopy {
  */
 class SftpClipboard {
   private trusted: TrustedCopy | null = null;
-  /** Reading and writing take their time, and see one state each. */
+  /** Reading and writing the clipboard take time, and each must see one state of it. */
   private readonly inTurn = pLimit(1);
 
   async write(termId: string, operation: ClipboardOperation, paths: string[]): Promise<SftpClipboardPayload> {
@@ -56,12 +56,15 @@ class SftpClipboard {
     return payload;
   }
 
-  /** Null when the clipboard holds something else by now, or nothing that still counts. */
+  /**
+   * Gives the copied files; null when the clipboard holds something else by now, or nothing that still
+   * counts.
+   */
   read(): Promise<SftpClipboardPayload | null> {
     return this.inTurn(async () => (await this.readTrusted())?.payload ?? null);
   }
 
-  /** Everything that a paste rests on, looked at once more after the wait for the server. */
+  /** Gives everything that a paste rests on, checked once more after the wait for the server. */
   async pasteContext(termId: string, directory: string, nonce: string): Promise<PasteContext> {
     const copy = await this.inTurn(() => this.readTrusted());
     if (!copy) throw new CodedError(say('PASTE_NOTHING_THERE'), 'SFTP_CLIPBOARD_UNAVAILABLE');
@@ -82,12 +85,15 @@ class SftpClipboard {
     return { payload, session, targetDirectory };
   }
 
-  /** Whether this is what was cut last. */
+  /** Tells whether this is what was cut last. */
   holdsCut(nonce: string): boolean {
     return this.trusted?.payload.nonce === nonce && this.trusted.payload.operation === 'cut';
   }
 
-  /** What has been moved can't be pasted again; whatever was copied meanwhile stays. */
+  /**
+   * Takes moved files from the clipboard, since they can't be pasted again. Files that were copied meanwhile
+   * stay there.
+   */
   async forgetMoved(nonce: string, moved: string[]): Promise<void> {
     if (moved.length === 0) return;
     await this.inTurn(async () => {
@@ -123,7 +129,7 @@ class SftpClipboard {
 
 export const sftpClipboard = lazy(() => new SftpClipboard());
 
-/** All of them exist, and none lies within another. */
+/** Fails unless all paths exist and none lies within another. */
 async function requireSeparatePaths({ files }: SftpSession, paths: string[]): Promise<void> {
   const byLength = [...paths].sort((a, b) => a.length - b.length);
   const found = await Promise.allSettled(byLength.map((path) => files?.lstat(path)));
@@ -135,7 +141,7 @@ async function requireSeparatePaths({ files }: SftpSession, paths: string[]): Pr
   }
 }
 
-/** Gives the directory in its shortest form. */
+/** Checks the directory, and gives its path in the shortest form. */
 async function requireDirectory(session: SftpSession, directory: string): Promise<string> {
   const isPath =
     typeof directory === 'string' &&

@@ -19,7 +19,7 @@ const MAX_CONNECTION_KEY_LENGTH = 256;
 export const MAX_SESSION_ID_LENGTH = 256;
 const MAX_NONCE_LENGTH = 128;
 const MAX_BYTES = 4 * 1024 * 1024;
-/** A cut that was forgotten must not move files hours later. */
+/** A cut lasts less long than a copy: when it was forgotten, it must not move files hours later. */
 const LIFETIMES_MS = { copy: 24 * 60 * 60 * 1000, cut: 30 * 60 * 1000 };
 /** How far ahead another program's clock may be. */
 const MAX_FUTURE_SKEW_MS = 5 * 60 * 1000;
@@ -32,7 +32,7 @@ export interface SftpClipboardPayload {
   operation: ClipboardOperation;
   sourceConnectionKey: string;
   sourceSessionId: string;
-  /** As they were selected. */
+  /** The paths as they were selected. */
   paths: string[];
   /** Milliseconds since 1970. */
   createdAt: number;
@@ -78,7 +78,7 @@ export type PayloadValidation =
   { valid: true; payload: SftpClipboardPayload } | { valid: false; code: PayloadFailure; message: string };
 
 export interface PayloadOptions {
-  /** The system's clock without it. */
+  /** The time to check against; without it, the system's clock. */
   now?: number | (() => number);
 }
 
@@ -133,7 +133,7 @@ function readClock(now: number | (() => number)): number {
   try {
     return typeof now === 'function' ? now() : now;
   } catch {
-    // Content whose age nobody can tell doesn't count.
+    // A record whose age nobody can tell doesn't count.
     return Number.NaN;
   }
 }
@@ -173,7 +173,7 @@ function requireValid(value: unknown, options?: PayloadOptions): SftpClipboardPa
   return result.payload;
 }
 
-/** Null for whatever is not such a record, or no longer one. */
+/** Gives null for anything that is not such a record, or has expired. */
 export function decodeSftpClipboardPayload(
   encoded: string | Uint8Array,
   options?: PayloadOptions,
@@ -186,7 +186,7 @@ export function decodeSftpClipboardPayload(
     const result = validateSftpClipboardPayload(value, options);
     return result.valid ? result.payload : null;
   } catch {
-    // Other programs' content is none of ours to report.
+    // Content of other programs is no error to report.
     return null;
   }
 }
@@ -195,7 +195,7 @@ export function isConnectionKey(value: unknown): value is string {
   return isSafeText(value, MAX_CONNECTION_KEY_LENGTH);
 }
 
-/** Has no control characters, and no blanks around it unless they may be there. */
+/** Tells whether a text has no control characters, and no blanks around it unless they may be there. */
 function isSafeText(value: unknown, longest: number, mayHaveBlanksAround = false): value is string {
   return (
     typeof value === 'string' &&
@@ -206,7 +206,7 @@ function isSafeText(value: unknown, longest: number, mayHaveBlanksAround = false
   );
 }
 
-/** Absolute, not the root, and written in the shortest way. */
+/** Tells whether a path is absolute, not the root, and written in the shortest way. */
 function isSafeSftpRemotePath(value: unknown): value is string {
   if (!isSafeText(value, MAX_PATH_LENGTH, true) || !value.startsWith('/')) return false;
   return value

@@ -1,6 +1,6 @@
 /**
- * Puts one copied or cut path in its new place, all on the server. New content gets its name only by a
- * rename that replaces nothing, and what it takes the place of stands aside until then.
+ * Puts one copied or cut path in its new place, all on the server. New content gets its name only by a rename
+ * that replaces nothing. What had the name before is set aside until then.
  */
 
 import { messageOf, Refusal } from '../../common/errors';
@@ -13,9 +13,9 @@ import type { ClipboardOperation } from './clipboard_payload';
 /** How a target was when the person was asked about it. */
 export interface AskedTarget {
   itself?: RemoteStats | undefined;
-  /** When that was, in seconds since 1970 by the server's clock. */
+  /** When the person was asked, in seconds since 1970 by the server's clock. */
   at?: string | undefined;
-  /** Of a folder whose server tells no such time: what was in it, by its path from there on. */
+  /** For a folder whose server tells no such time: what was in it, by its path in the folder. */
   inside?: Promise<ReadonlyMap<string, RemoteStats>> | undefined;
 }
 
@@ -24,50 +24,57 @@ export interface TransactionItem {
   sourcePath: string;
   targetPath: string;
   allowOverwrite: boolean;
-  /** Without it, the person was asked about the target as it is now. */
+  /** Missing when the person was asked about the target as it is now. */
   asked?: AskedTarget | undefined;
 }
 
 export type TemporaryPurpose = 'incoming' | 'backup';
 
-/** What the server is asked to do. */
+/** The requests to the server that a transaction needs. */
 export interface TransactionAdapter {
   /**
-   * A free path beside the target. Of something that is only to lie there for a time, `name` is the path that it gets
-   * back should nobody come to the end of this.
+   * Gives a free path beside the target. Where an original is to lie there for a time, `name` is the path
+   * that it gets back if the work is cut off.
    */
   createTemporaryPath(targetPath: string, purpose: TemporaryPurpose, name?: string): Promise<string>;
-  /** Fails, and names what it is, where something of a source would stay that was copied to be moved. */
+  /**
+   * Fails, and names the paths, where this login couldn't delete all of a source that is to be moved by a
+   * copy.
+   */
   requireRemovable(sourcePath: string): Promise<unknown>;
-  /** Gives some of what is missing in the copy, since this login may not read it. What is to be moved is copied whole. */
+  /**
+   * Copies a path, and gives some of the files that are missing in the copy, since this login may not read
+   * them. A path that is to be moved is copied whole or not at all.
+   */
   copyPath(sourcePath: string, newPath: string): Promise<string[]>;
-  /** Fails when the new path exists. Several at once are done in their order. */
+  /** Fails when the new path exists. Several renames that are sent together are done in their order. */
   renameNoReplace(path: string, newPath: string): Promise<void>;
   /**
-   * Gives a file the content of another one, which goes. Owner, rights and second names stay. False where one of them is
-   * no file, or the server can't.
+   * Gives a file the content of another one, which is then gone. The owner, the rights and the other names of
+   * the first one stay. Gives false where one of them is no file, or the server can't.
    */
   replaceFile(path: string, targetPath: string): Promise<boolean>;
-  /** Whether all that is in a folder can move into another one by getting another name. */
+  /** Tells whether all that is in a folder can move into another one by a rename. */
   canMoveInto(path: string, targetPath: string): Promise<boolean>;
   /**
-   * Puts all that is in a folder into another one: what both have is replaced, name by name, and all else stays. Where
-   * something may not be replaced there, it stays behind, or with `isWhole` nothing changes. False where one of them is no
-   * folder.
+   * Puts all that is in a folder into another one: what both have is replaced, name by name, and all else
+   * stays. What may not replace a file there stays behind; with `isWhole`, nothing changes at all then. Gives
+   * false where one of them is no folder.
    */
   mergeFolder(path: string, targetPath: string, isWhole?: boolean): Promise<boolean>;
   /**
-   * Gives the way to see whether the target is still as it was when the person was asked. In a folder only that counts
-   * which `incoming` has, too, and is no reason against all the rest: `mergeFolder` then leaves it as it is.
+   * Gives a function that tells whether the target is still as it was when the person was asked. In a folder,
+   * only files count that `incoming` has, too. A changed one is no reason against all the rest: `mergeFolder`
+   * then leaves it as it is.
    */
   watchTarget(targetPath: string, asked?: AskedTarget): Promise<(incoming: string) => Promise<boolean>>;
-  /** Of the path itself, so a link to nowhere exists. */
+  /** Looks at the path itself, so a link to nowhere exists. */
   pathExists(path: string): Promise<boolean>;
-  /** With everything below it. */
+  /** Removes a path with everything below it. */
   removePath(path: string): Promise<unknown>;
   /**
-   * The same for a source whose content has its new place, but for what has stayed behind. Fails when somebody has
-   * changed it since, and then it stays.
+   * Removes a source whose content has its new place, except for what has stayed behind. Fails when somebody
+   * has changed the source since, and then it stays.
    */
   removeMoved(sourcePath: string): Promise<unknown>;
 }
@@ -75,9 +82,9 @@ export interface TransactionAdapter {
 export interface TransactionResult {
   targetCommitted: true;
   sourceRemoved: boolean;
-  /** Some of what this login may not read, and so has no copy. */
+  /** Some of the files that this login may not read, and that are missing in the copy. */
   unread: string[];
-  /** What could not be tidied up, and where it is. */
+  /** Files that could not be tidied up, and where they are. */
   cleanupWarnings: string[];
 }
 
@@ -100,7 +107,7 @@ export class SftpClipboardTransactionError extends Refusal {
 export const targetChanged = (targetPath: string) =>
   new SftpClipboardTransactionError(say('PASTE_NAME_CHANGED', { targetPath }), 'target-changed');
 
-/** Fails with a `SftpClipboardTransactionError` only. */
+/** Runs a transaction. Fails with a `SftpClipboardTransactionError` only. */
 export function executeSftpClipboardTransaction(
   item: TransactionItem,
   adapter: TransactionAdapter,
@@ -109,13 +116,13 @@ export function executeSftpClipboardTransaction(
 }
 
 class Transaction {
-  /** New content under a temporary name, perhaps a part of it only. */
+  /** Where the new content has a temporary name, perhaps only a part of it. */
   private incoming: string | undefined;
-  /** The old target under a temporary name. */
+  /** Where the old target has a temporary name. */
   private backup: string | undefined;
-  /** What is incoming is the source itself. */
+  /** The new content is the source itself, and no copy. */
   private isMoved = false;
-  /** Why the source could not simply get another name, where the server has told it. */
+  /** Why the source could not simply be renamed, where the server has told it. */
   private moveFailure: string | undefined;
   private targetCommitted = false;
   private sourceRemoved = false;
@@ -136,7 +143,7 @@ class Transaction {
         await this.adapter.requireRemovable(sourcePath);
         const isUnchanged = await this.adapter.watchTarget(targetPath, asked);
         if (!(await isUnchanged(sourcePath))) throw targetChanged(targetPath);
-        // Wherever this ends, each file is in one of the two.
+        // Whenever this ends, each file is in one of the two folders.
         await this.adapter.mergeFolder(sourcePath, targetPath);
         this.targetCommitted = true;
       } else await this.replace(isTaken);
@@ -149,7 +156,7 @@ class Transaction {
     return { targetCommitted: true, sourceRemoved, unread, cleanupWarnings };
   }
 
-  /** The source stands, or can come back, until all of it has its place. */
+  /** Replaces the target as a whole. The source stands, or can come back, until all of it has its place. */
   private async replace(isTaken: boolean): Promise<void> {
     const { operation, sourcePath, targetPath, asked } = this.item;
     const isUnchanged = isTaken ? await this.adapter.watchTarget(targetPath, asked) : undefined;
@@ -157,12 +164,13 @@ class Transaction {
       if (operation === 'cut') await this.adapter.requireRemovable(sourcePath);
       await this.copyIn();
     }
-    // An answer and a copy can take long. What somebody has saved meanwhile is nobody's to replace unasked.
+    // The person's answer and a copy can take long. What somebody has saved meanwhile must not be replaced
+    // unasked.
     if (isUnchanged && !(await isUnchanged(this.incoming ?? ''))) throw targetChanged(targetPath);
     if (!this.targetCommitted) await this.install(isTaken);
   }
 
-  /** Fails when somebody else has put something there. */
+  /** Fails when somebody else has put something at the target. */
   private async refuseTarget(): Promise<void> {
     const { targetPath } = this.item;
     if (await this.adapter.pathExists(targetPath)) throw targetChanged(targetPath);
@@ -180,7 +188,10 @@ class Transaction {
     }
   }
 
-  /** False where no rename leads: to another disk. The target stands meanwhile. */
+  /**
+   * Moves the source by a rename. Gives false where that is impossible, as to another disk. The target stands
+   * meanwhile.
+   */
   private async moveIn(isTaken: boolean): Promise<boolean> {
     const { sourcePath, targetPath } = this.item;
     const path = isTaken
@@ -190,7 +201,8 @@ class Transaction {
       await this.adapter.renameNoReplace(sourcePath, path);
     } catch (error) {
       if (!isTaken) await this.refuseTarget();
-      // That is all a server says where another disk is in the way, which is no reason for anything that follows.
+      // A server says no more than "failure" when another disk is in the way. That explains no later error,
+      // so it isn't kept.
       if (!isRefused(error, STATUS_CODE.FAILURE)) this.moveFailure = messageOf(error);
       return false;
     }
@@ -207,20 +219,20 @@ class Transaction {
     if (incoming === undefined) return;
     const { targetPath } = item;
     if (isTaken && (await adapter.replaceFile(incoming, targetPath))) return this.commit();
-    // Of what has moved only the folders may be left, which go.
+    // A source that was moved here has to merge whole. Then only its folders are left, which are removed.
     if (isTaken && (await adapter.mergeFolder(incoming, targetPath, this.isMoved))) {
       await adapter.removePath(incoming);
       return this.commit();
     }
     const backup = isTaken ? await adapter.createTemporaryPath(targetPath, 'backup', targetPath) : undefined;
-    // On their way together, so that a line is hardly ever lost between them.
+    // Both renames are sent together, so that a line is hardly ever lost between them.
     const [away, here] = await Promise.allSettled([
       backup === undefined ? undefined : adapter.renameNoReplace(targetPath, backup),
       adapter.renameNoReplace(incoming, targetPath),
     ]);
     if (away.status === 'fulfilled') this.backup = backup;
     if (here.status === 'fulfilled') return this.commit();
-    // Gone by itself, it is in nobody's way.
+    // A target that has gone by itself is in nobody's way.
     if (away.status === 'rejected' && (await adapter.pathExists(targetPath))) {
       throw failure(say('PASTE_NOT_SET_ASIDE', { reason: messageOf(away.reason) }));
     }
@@ -242,7 +254,7 @@ class Transaction {
     }
   }
 
-  /** Tidies up, puts the old target back, and gives what to tell of it all. */
+  /** Tidies up, puts the old target back, and gives the error that tells of it all. */
   private async undo(error: unknown): Promise<SftpClipboardTransactionError> {
     const { incoming, isMoved, adapter, item } = this;
     if (incoming !== undefined) {

@@ -29,7 +29,7 @@ async function open(server: SshServer, port = server.port): Promise<string> {
   return id;
 }
 
-/** Anybody may write to it. */
+/** Writes a file that every user of the server may change. */
 function write(server: SshServer, text: string): string {
   const file = join(server.home, 'file');
   writeFileSync(file, text);
@@ -128,7 +128,7 @@ test('where nothing can lie beside a text, it is looked at all the same before i
   await server.stop();
 });
 
-/** It has one file, and says of its size what it likes. */
+/** Starts a server that has one file, and reports any size for it. */
 function serveText(text: string, size: number | undefined) {
   return startScriptedServer({
     session(session) {

@@ -11,9 +11,12 @@ import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
 import { contentOf, findPutTarget, putAt, putFile } from './put_file';
 import { requirePath } from './remote_path';
 
-/** What is larger doesn't belong in an editor, and would have to fit into memory several times. */
+/** A larger file doesn't belong in an editor, and would have to fit into memory several times. */
 const MAX_BYTES = 4 * 1024 * 1024;
-/** Many servers take no more at once; with all of a file's pieces on their way the distance doesn't count. */
+/**
+ * Many servers take no more in one request. All requests for a file leave together, so that the distance
+ * doesn't count.
+ */
 const PIECE_BYTES = 32 * 1024;
 
 const PICTURES: Record<string, string> = {
@@ -40,7 +43,10 @@ export async function readText(
   });
 }
 
-/** Into a file that exists, and that holds one of the `loaded` texts where they are given. */
+/**
+ * Writes a text into a file that exists. Where `loaded` texts are given, the file must still hold one of
+ * them.
+ */
 export async function writeText(
   onServer: OnServer,
   path: string,
@@ -50,7 +56,8 @@ export async function writeText(
 ): Promise<void> {
   requirePath(path, say('FILE_PATH_MISSING'));
   await onServer(async (files, server) => {
-    // A far server's shell begins beside all that is sent. Where none does, the file is saved without it.
+    // A far server's shell takes time to start, so it starts while everything else is sent. Where there is
+    // none, the file is saved without it.
     server.runToEnd(':').catch(() => {});
     const bytes = await encodeText(text, encoding);
     const putTarget = await findPutTarget(files, path).catch((error) => {
@@ -60,7 +67,7 @@ export async function writeText(
     if (!old) throw goneText();
     if (!old.isFile()) throw new Refusal(say('NOT_A_FILE'));
     if (loaded && old.size > MAX_BYTES) throw changedText();
-    // The old text comes while the new one goes.
+    // The old text comes while the new one is sent.
     const compared = loaded && requireOldText(files, target, old.size, loaded, encoding);
     compared?.catch(() => {});
     const requireOld = async () => {
@@ -83,7 +90,7 @@ async function requireOldText(
   await requireLoaded(await readWhole(files, path, size), loaded, encoding);
 }
 
-/** A name that is taken is refused. */
+/** Writes a text into a new file. Fails when the name is taken. */
 export async function writeNewText(
   onServer: OnServer,
   path: string,
@@ -96,7 +103,7 @@ export async function writeNewText(
   );
 }
 
-/** As a data URL. */
+/** Gives a picture as a data URL. */
 export async function readPicture(onServer: OnServer, path: string): Promise<string> {
   requirePath(path, say('FILE_PATH_MISSING'));
   return onServer(async (files) => {
@@ -108,7 +115,10 @@ export async function readPicture(onServer: OnServer, path: string): Promise<str
   });
 }
 
-/** The size is what to expect: files of the system say 0 and hold something, and others grow. */
+/**
+ * Reads a whole file. `size` is only what to expect: files of the system say 0 and hold something, and others
+ * grow.
+ */
 async function readWhole(files: RemoteFiles, path: string, size: number): Promise<Buffer> {
   requireSmall(size);
   const file = await files.open(path, 'read');
@@ -119,7 +129,7 @@ async function readWhole(files: RemoteFiles, path: string, size: number): Promis
       const ends = Array.from({ length: Math.ceil((size - length) / PIECE_BYTES) }, (_, at) =>
         Math.min(length + (at + 1) * PIECE_BYTES, size),
       );
-      // The last one tells at once that nothing follows.
+      // The last request asks for more than there should be, and tells at once that nothing follows.
       const asked = [...ends, Math.max(size, length) + PIECE_BYTES].map(async (end, at) => {
         const start = ends[at - 1] ?? length;
         return { wanted: end - start, piece: await files.read(file, start, end - start) };
@@ -129,12 +139,12 @@ async function readWhole(files: RemoteFiles, path: string, size: number): Promis
         pieces.push(piece);
         length += piece.length;
         requireSmall(length);
-        // What was asked for behind a short answer doesn't follow on it.
+        // After a short answer the later ones don't follow on it, so the rest is asked for again.
         if (piece.length < wanted) break;
       }
     }
   } finally {
-    // Whether that works says nothing about what was read.
+    // Whether the file can be closed says nothing about what was read.
     files.close(file).catch(() => {});
   }
 }

@@ -10,13 +10,13 @@ export async function listDirectory(onServer: OnServer, location: string): Promi
   return onServer(async (files, { place }) => {
     const before = copiesIn(place, location);
     const list = await files.list(location, before);
-    // While many files arrive, new copies have come since.
+    // While many files arrive, new temporary copies may have come since the list was asked for.
     const late = copiesIn(place, location).filter((name) => !before.includes(name));
     return without(list, late);
   });
 }
 
-/** Unpacks only those pieces of the list in which one of the names stands. */
+/** Leaves out some names. Only the pieces of the list that contain one of them are unpacked. */
 function without(list: PackedList<RemoteEntry>, names: string[]): PackedList<RemoteEntry> {
   if (names.length === 0) return list;
   const pieces = list.pieces.flatMap((piece) => {

@@ -1,21 +1,21 @@
 /**
- * A server notices late that a line was cut, and until then works on for it. So each connection has its process there
- * noted down, and the next one ends that with all that runs below it.
+ * A server notices late that a line was cut, and until then works on for it. So the server's process for each
+ * connection is noted down, and the next connection ends that process with all that runs below it.
  */
 
 import type { OpenServer } from '../server/open_server';
 import { type NotedFile, noteBeside } from '../storage/files_beside';
 
-/** Gives when the process $1 started: in ticks since the start of the system, and which start that was. */
+/** Prints when the process $1 started: in ticks since the start of the system, and which start that was. */
 const STARTED = `started() {
 read -r line <"/proc/$1/stat" && read -r boot </proc/sys/kernel/random/boot_id && set -- \${line##*) } && echo "\${20} $boot"
 }`;
 
 /**
- * Ends the process `$process` and all below it, and waits for each that is ending: one that still lives could write
- * beside the next connection. Scripts that may not stop in the middle ignore this signal, which shows in the lowest
- * bit of `SigIgn`, and go on. The guard of a command, which hears of the end too, may have made that stand still and
- * then have ended itself: only who goes on takes the signal.
+ * Ends the process `$process` and all below it, and waits for each that is ending: one that still lives could
+ * write beside the next connection. Scripts that may not stop in the middle ignore this signal, which shows
+ * in the lowest bit of `SigIgn`, and go on. The guard of a command, which hears of the end, too, may have
+ * halted processes and then have ended itself: they take the signal only when they are continued.
  */
 const HANG_UP = `family=" $process " known=
 until [ "$family" = "$known" ]; do
@@ -43,10 +43,13 @@ done
 sleep $seconds
 done 2>/dev/null`;
 
-/** There are logins whose commands never end. A transfer waits no longer for them. */
+/** The commands of some logins never end. A transfer waits no longer than this for them. */
 const LIMITS = { timeoutMs: 15_000 };
 
-/** Undefined where commands don't run, or processes can't be looked at. */
+/**
+ * Notes down the server's process for this connection. Gives undefined where commands don't run, or processes
+ * can't be looked at.
+ */
 export async function noteConnection(server: OpenServer): Promise<NotedFile | undefined> {
   const said = await server.run(`${STARTED}\necho "$PPID $(started $PPID)"`, LIMITS).catch(() => '');
   const [, process, started] = /^(\d+) (\d+ \S+)$/.exec(said) ?? [];
@@ -54,7 +57,10 @@ export async function noteConnection(server: OpenServer): Promise<NotedFile | un
   return noteBeside(server.place, { kind: 'connection', path: `/proc/${process}`, started });
 }
 
-/** Another process may have its number by now. */
+/**
+ * Ends what a lost connection has left at work. Another process may have its number by now, so the time of
+ * its start is compared.
+ */
 export async function endConnection(
   server: OpenServer,
   { path, started }: { path: string; started: string },

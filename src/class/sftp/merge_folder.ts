@@ -8,31 +8,38 @@ import { PutError, type PutErrorCode } from './put_error';
 import { copyInto, findClosed, findMoreThanRights, replaceName, takeName } from './take_place';
 import { statsInTree } from './trees';
 
-/** A far server's answers take their time. */
+/** So many files are placed at once, since a far server's answers take their time. */
 const AT_ONCE = 64;
 const OWNER_MAY_WRITE = 0o200;
-/** Of a folder: what is made in it belongs to its group. */
+/** The bit of a folder's mode by which all that is made in it gets the folder's group. */
 const GIVES_GROUP = 0o2000;
 
 interface Step extends NewNode {
-  /** What stands there. */
+  /** What has the name already. */
   old: RemoteStats | undefined;
 }
 
 interface MergeOptions {
   /** Called before each step; throws when the work must stop. */
   assertCurrent(): void;
-  /** Hears of what can't take its name, by its path in the folder; without it, the first such thing ends the work. */
+  /**
+   * Called for each file that can't take its name, with its path in the folder. Without it, the first such
+   * file ends the work.
+   */
   leaveOut?(path: string, error: PutError): void;
-  /** Whether what stands at a path in the folder may give way; without it, all may. What may not stays without a word. */
+  /**
+   * Tells whether the file at a path in the folder may be replaced; without it, all may. A file that may not
+   * be stays as it is, which is no error.
+   */
   mayReplace?(path: string): boolean;
-  /** Hears of each thing that has got its place. */
+  /** Called for each file or folder that has got its place. */
   onPlaced?(): void;
 }
 
 /**
- * Gives a folder that has arrived on a server its name. Where one stands already, what is in the new one takes the place
- * of what is in that, name by name, each whole or not at all; owners, rights, second names and access lists stay.
+ * Gives a folder that has arrived on a server its name. Where a folder has the name already, the new files
+ * replace the old ones name by name, each whole or not at all. The owners, rights, second names and access
+ * lists of the old files stay.
  */
 export async function mergeFolder(
   files: RemoteFiles,
@@ -46,7 +53,7 @@ export async function mergeFolder(
     if (!leaveOut) throw error;
     leaveOut(path, error);
   };
-  // All is looked at before anything changes.
+  // Everything is looked at before anything changes.
   const [found, special, closed] = await Promise.all([
     findSteps(files, arrived, target, (path) => refuse(path, 'OTHER_KIND')),
     findMoreThanRights(server, target),
@@ -64,7 +71,8 @@ export async function mergeFolder(
       await placeNew(files, server, step);
       return true;
     }
-    // Where no command tells that it is protected from its owner, it is refused below, where it would be written to.
+    // A file that its owner may not write to isn't replaced by a rename. Where no command has told that it is
+    // protected, the attempt to write to it below is refused.
     const isProtected = attrs.uid !== 0 && (old.mode & OWNER_MAY_WRITE) === 0;
     const areFiles = attrs.isFile() && old.isFile();
     const mayRename = !isProtected && !(areFiles && special.has(to));
@@ -84,7 +92,7 @@ export async function mergeFolder(
   });
 }
 
-/** A folder that is new moves whole. */
+/** Lists what is to be placed. A folder that is new is one step, with all that is in it. */
 async function findSteps(
   files: RemoteFiles,
   arrived: string,

@@ -31,27 +31,29 @@ export interface PasteItem {
 export interface PasteItemResult {
   sourcePath: string;
   ok: boolean;
-  /** Empty when all went well. Of a copy that isn't whole it says what is missing, and all the rest is there. */
+  /**
+   * Empty when all went well. For a copy that isn't whole it says what is missing, and all the rest is there.
+   */
   error: string;
 }
 
 type Failures = Map<string, SftpClipboardTransactionError>;
 
-/** By their sources. */
+/** The outcome of a paste, by the paths of its sources. */
 interface Outcome {
   failures: Failures;
-  /** What to tell of copies that aren't whole. */
+  /** What the person is told about copies that aren't whole. */
   missing: Map<string, string>;
 }
 
-/** A session that is closed waits so long until an old target is back in its place. */
+/** A session that is being closed waits no longer than this until an old target is back in its place. */
 const UNDO_LIMIT_MS = 2000;
 
-/** What the person was asked about last. */
+/** The existing targets that the person was asked about last. */
 interface Question {
   nonce: string;
   targetDirectory: string;
-  /** By their paths. */
+  /** The targets by their paths. */
   targets: ReadonlyMap<string, AskedTarget>;
 }
 
@@ -60,12 +62,15 @@ const questions = new WeakMap<SftpSession, Question>();
 /** The cuts that are being pasted: what moves can't be moved a second time. */
 const movingCuts = new Set<string>();
 
-/** Of each paste that runs, the paths on its server that are about to be written. */
+/** For each paste that runs, the paths on its server that are about to be written. */
 const runningTargets = new Set<ReadonlySet<string>>();
 
 const keyOf = (place: string | undefined, path: string) => JSON.stringify([place, path]);
 
-/** Whoever pastes once more meanwhile can't be asked about these yet. A copy beside its source gets a name of its own. */
+/**
+ * The paths that a paste is about to write. Until it has, nobody who pastes once more can be asked about
+ * them. A copy beside its source gets a name of its own, so it is left out.
+ */
 function targetsOf(termId: string, directory: string, items: PasteItem[]): ReadonlySet<string> {
   const place = sftpSessions().get(termId)?.place;
   const targets = items.map(({ sourcePath }) => [
@@ -96,7 +101,7 @@ export async function checkPaste(
     );
     questions.set(session, { nonce, targetDirectory, targets: new Map(targets) });
   }
-  // What can't be pasted is told with what becomes of the others.
+  // Paths that can't be pasted are reported after the paste, with what became of the others.
   const conflicts = looks.map(({ sourcePath, targetPath, conflict }) => ({
     sourcePath,
     targetPath,
@@ -105,13 +110,16 @@ export async function checkPaste(
   return { operation, conflicts };
 }
 
-/** By the server's clock, in seconds since 1970; undefined where no command runs, or where it knows no parts of them. */
+/**
+ * The time by the server's clock, in seconds since 1970. Undefined where no command runs, or where the server
+ * knows no parts of a second.
+ */
 async function timeAt(session: SftpSession): Promise<string | undefined> {
   const time = await session.run('date +%s.%N').catch(() => '');
   return /^\d+\.\d+$/.test(time) ? time : undefined;
 }
 
-/** What is in a folder is looked through while the person reads the question. */
+/** Notes how a target is now. A folder is looked through while the person reads the question. */
 function noteTarget(
   { files }: SftpSession,
   path: string,
@@ -120,7 +128,7 @@ function noteTarget(
 ): AskedTarget {
   if (at !== undefined || !itself.isDirectory() || !files) return { itself, at };
   const inside = statsInTree(files, path);
-  // The paste fails for the same reason.
+  // The paste itself fails for the same reason, and reports it.
   inside.catch(() => {});
   return { itself, inside };
 }
@@ -156,11 +164,11 @@ function requireItems(items: unknown): void {
   if (!areComplete) throw new Refusal(say('PASTE_REQUEST_INVALID'));
 }
 
-/** What was found for one of the sources. */
+/** What was found out about one of the sources. */
 interface Look extends PasteConflict {
-  /** What stands at its target, and may be replaced. */
+  /** What stands at the target, and may be replaced. */
   taken?: RemoteStats | undefined;
-  /** Why it can't be pasted, if it can't. */
+  /** Why the source can't be pasted, if it can't. */
   refusal?: Refusal;
 }
 
@@ -184,7 +192,7 @@ async function pasteItems(
     throw targetChanged(say('PASTE_ASK_AGAIN', { targets }));
   }
 
-  // What comes there only now was in nobody's question.
+  // A target that has appeared only now was in no question.
   const question = questions.get(context.session);
   const isMeant = question?.nonce === nonce && question.targetDirectory === context.targetDirectory;
   const targets = isMeant ? question.targets : undefined;
@@ -195,7 +203,8 @@ async function pasteItems(
   }));
   const { failures, missing } = await runSteps(context, seen, signal);
   if (operation === 'cut') {
-    // What remains of a source that has arrived is no longer to be moved: it would replace the whole by a part.
+    // A source that has arrived is no longer to be moved, even if a part of it remains: that would replace
+    // the whole by a part.
     const moved = sources.filter((path) => failures.get(path)?.targetCommitted ?? true);
     await sftpClipboard().forgetMoved(nonce, moved);
   }
@@ -204,7 +213,9 @@ async function pasteItems(
   return { operation, results: sources.map(resultOf) };
 }
 
-/** A page that goes away meanwhile leaves no half copies behind. */
+/**
+ * Runs a paste as work of its session, so that a page that goes away meanwhile leaves no half copies behind.
+ */
 async function runSteps(context: PasteContext, steps: Step[], signal?: AbortSignal): Promise<Outcome> {
   const closing = new AbortController();
   using stop = anySignal(signal, closing.signal);
@@ -228,7 +239,7 @@ async function runInTurn(
   const { operation } = payload;
   const failures: Failures = new Map();
   const missing = new Map<string, string>();
-  // Kept, since what has begun is undone while the session is being closed.
+  // Kept for the whole paste, since what has begun is undone while the session is being closed.
   const { files } = session;
   if (!files) throw changed();
   for (const step of steps) {
@@ -252,7 +263,7 @@ async function runInTurn(
 
 function failureOf(failures: Failures, tried: number, missing: string[]): CodedError {
   const details = [...failures].map(([path, { message: reason }]) =>
-    // Some begin with it themselves.
+    // Some reasons begin with the path themselves.
     reason.startsWith(path) ? reason : say('REASON_AT', { path, reason }),
   );
   const told = say('SOME_NOT_PASTED', { failed: failures.size, total: tried, reason: sayAll(details) });
@@ -264,7 +275,7 @@ function failureOf(failures: Failures, tried: number, missing: string[]): CodedE
 
 const targetChanged = (message: string) => new CodedError(message, 'SFTP_CLIPBOARD_TARGET_CHANGED');
 
-/** One for each source, in their order. Fails where none of them can be pasted. */
+/** Gives one result for each source, in their order. Fails where none of them can be pasted. */
 async function findConflicts(context: PasteContext, sources: string[]): Promise<Look[]> {
   const byTarget = new Map<string, string>();
   const looks: Promise<Look>[] = [];
@@ -284,8 +295,8 @@ async function findConflicts(context: PasteContext, sources: string[]): Promise<
 }
 
 /**
- * Whichever links lead there, the sources may be in their own folder, where a copy gets a name of its own. What is
- * replaced goes with all that is in it, so none of them may be there.
+ * Links may lead from the target to the folder that a source is in; a copy then gets a name of its own there.
+ * A target is replaced with all that is in it, so no source may lie within one.
  */
 async function seeThroughLinks(
   { payload, session, targetDirectory }: PasteContext,
@@ -310,7 +321,10 @@ async function seeThroughLinks(
   });
 }
 
-/** What the paths alone tell; the empty text when nothing speaks against them. */
+/**
+ * Says why a source can't be pasted, as far as the paths alone tell; the empty text when nothing speaks
+ * against it.
+ */
 function refusalOf(
   { payload, targetDirectory }: PasteContext,
   sourcePath: string,
@@ -333,7 +347,9 @@ async function lookAt(session: SftpSession, sourcePath: string, targetPath: stri
   }
 }
 
-/** What stands at the target. Fails where the source can't be pasted, or can't take the target's place. */
+/**
+ * Gives what stands at the target. Fails where the source can't be pasted, or can't take the target's place.
+ */
 async function findTaken(
   { files }: SftpSession,
   sourcePath: string,
@@ -355,10 +371,13 @@ async function findTaken(
   return target ?? undefined;
 }
 
-/** Copies beside their sources are about to get them. */
+/** The names that copies beside their sources are about to get. */
 const promisedNames = new Set<string>();
 
-/** For a copy beside its source: who pastes once more before the first one has its name gets the next. */
+/**
+ * Finds a free name for a copy beside its source. A second paste that begins before the first copy is there
+ * gets the next name.
+ */
 async function withFreePath<T>(
   files: RemoteFiles,
   { place }: SftpSession,

@@ -64,7 +64,7 @@ test.each(['copy', 'cut'] as const)(
         allowOverwrite: true,
         asked: { at },
       });
-    // Somebody has written to one that would be replaced, and to another one.
+    // Somebody has written to a file that would be replaced, and to another one.
     const aMinuteAgo = `${Date.now() / 1000 - 60}`;
     for (const name of ['index', 'log']) appendFileSync(join(targetPath, name), 'more');
     expect(await place(aMinuteAgo)).toMatch(/在确认后又被修改.*\/site\/index$/);
@@ -72,7 +72,7 @@ test.each(['copy', 'cut'] as const)(
     expect(readFileSync(join(sourcePath, 'index'), 'utf8')).toBe('new');
     const left = readdirSync(sourcePath, { recursive: true }).length;
     expect(left).toBe(operation === 'cut' ? 1 : 5);
-    // Nothing but that is left of what was cut.
+    // Only the changed file is left of what was cut.
     if (operation === 'cut')
       await expect(place(aMinuteAgo)).rejects.toMatchObject({ code: 'target-changed' });
     expect(await place()).toBe('');
@@ -122,7 +122,7 @@ test('also where no command runs, what somebody has changed since the question s
 
 test('a move into a folder that ends in the middle leaves each file in one of the two, and can go on', async () => {
   const [sourcePath, targetPath] = paths('half/site', 'half/to/site');
-  // More than are on their way at once.
+  // More files than are on their way at once.
   const names = Array.from({ length: 300 }, (_, at) => `file ${at}`);
   make(sourcePath, Object.fromEntries(names.map((name) => [name, 'new'])));
   make(targetPath, { 'file 0': 'old', theirs: 'kept' });

@@ -10,12 +10,12 @@ import {
 } from './clipboard_transaction';
 import { transactionAdapter } from './transaction_adapter';
 
-/** More of them would hide the rest. */
+/** A message names so many paths, since more would hide the rest of it. */
 const NAMED_PATHS = 5;
 
 /**
- * Copies or moves one path within a server. The signal ends a copy that runs. Gives what to tell of one that isn't
- * whole.
+ * Copies or moves one path within a server. The signal ends a copy that runs. Gives a message about what is
+ * missing; the empty text when all is there.
  */
 export async function placeEntry(
   files: RemoteFiles,

@@ -11,13 +11,13 @@ export interface NewNode {
   from: string;
   to: string;
   attrs: RemoteStats;
-  /** Where its folder gives all that is made in it a group of its own. */
+  /** Set where the folder gives everything in it a group of its own. */
   group: number | undefined;
 }
 
 /**
- * Gives something that is new in a folder its name. Where the folder is on another disk, or belongs to people whose group
- * this login may not give it, it is made anew there.
+ * Gives something that is new in a folder its name. Where the folder is on another disk, or has a group that
+ * this login may not give, a copy is made there.
  */
 export async function placeNew(
   files: RemoteFiles,
@@ -41,7 +41,7 @@ export async function placeNew(
   });
 }
 
-/** All that is in a folder needs it, too, and folders pass it on. */
+/** Everything in a folder needs the group, too, and its folders must pass it on. */
 const withGroup = (path: string, gid: number) =>
   `chgrp -Rh ${gid} ${escapePath(path)} && find ${escapePath(path)} -type d -exec chmod g+s {} +`;
 

@@ -12,7 +12,7 @@ const FAILURES = {
   /** There is room for the new content only in the place of the old one. */
   FILE_NO_ROOM_BESIDE: 'SERVER_NO_ROOM_FOR_BOTH',
   FILE_INCOMPLETE: 'SERVER_FILE_CUT',
-  /** Of a folder that merges into another one: what has the name there may not be replaced. */
+  /** A folder merges into another one, and what has a file's name there may not be replaced. */
   FILE_REFUSED: 'NO_PERMISSION',
   /** A folder has the name of a file, or the other way round. */
   OTHER_KIND: 'OTHER_KIND_THERE',
@@ -24,7 +24,7 @@ export class PutError extends CodedError<PutErrorCode> {
   constructor(
     code: PutErrorCode,
     options?: ErrorOptions,
-    /** The one in a folder that was the reason, from that folder on. */
+    /** The file in a folder that was the reason, by its path from that folder on. */
     readonly file?: string,
   ) {
     const reason = say(FAILURES[code]);

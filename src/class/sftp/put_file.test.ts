@@ -98,7 +98,7 @@ describe.runIf(canMount())('a full disk', () => {
   beforeAll(async () => {
     disk = smallDisk('8m');
     chmodSync(disk.path, 0o777);
-    // It sees what was there when it started.
+    // A server sees the disks that were there when it started.
     const witness = await startSshServer();
     session = await openFileSession(witness);
     end = () => witness.stop();

@@ -20,11 +20,13 @@ import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place'
 import { removeBeside } from './trees';
 
 /**
- * Up to this size the server copies what has arrived into the old file, so that a container which mounts that file sees
- * the new content. A larger one takes the old one's name, which takes no time.
+ * Up to this size the server copies the new content into the old file, so that a container which mounts that
+ * file sees it. A larger file takes the old one's name, which takes no time.
  */
 const COPIED_BYTES = 4 * 1024 * 1024;
-/** Many servers take no more at once; with all pieces on their way the distance doesn't count. */
+/**
+ * Many servers take no more in one request. All requests leave together, so that the distance doesn't count.
+ */
 const PIECE_BYTES = 32 * 1024;
 const TEMPORARY_FOLDER = '/tmp';
 
@@ -32,22 +34,28 @@ export interface Content {
   size: number;
   /** Writes the bytes from `start` to `end` to the same place in an open file of the server. */
   send(file: Buffer, start: number, end: number): Promise<void>;
-  /** Seconds since 1970, for a file that keeps its time. */
+  /** The file's time in seconds since 1970, for one that keeps its time. */
   modified?: number | undefined;
-  /** Of a large one that may be cut off and go on later. */
+  /** Set for a large file whose transfer may be cut off and go on later. */
   part?: KeptPart | undefined;
-  /** `send` asks for everything at once, so that what comes after it needn't wait for the answers. */
+  /** `send` asks for everything at once, so that later requests needn't wait for the answers. */
   leavesAtOnce?: boolean;
 }
 
 export interface PutOptions {
-  /** Without it, a file that exists stays as it is. */
+  /** Replaces a file that exists. Otherwise `putFile` fails. */
   overwrite?: boolean;
-  /** A new file never has more than these, and less where the server says so; without them it decides alone. */
+  /**
+   * The most rights that a new file gets; it has fewer where the server says so. Without them the server
+   * decides alone.
+   */
   rights?: number;
   /** The person has agreed to risk the old content where there is no room for both. */
   mayRiskOld?: boolean;
-  /** Called when all has arrived beside, for a last look at that and at what is about to be replaced. */
+  /**
+   * Called when the new content has arrived whole under a temporary name, for a last look at it and at what
+   * it is about to replace.
+   */
   beforeChange?(arrived: string): Promise<void>;
   /** Called right before the old file changes, in whatever way. */
   requireOld?(): Promise<void>;
@@ -73,7 +81,7 @@ export function contentOf(files: RemoteFiles, bytes: Buffer): Content {
   };
 }
 
-/** Tells whether something was replaced. */
+/** Puts a file on a server, and tells whether it has replaced another one. */
 export async function putFile(
   files: RemoteFiles,
   server: OpenServer,
@@ -84,7 +92,7 @@ export async function putFile(
   return putAt(files, server, await findPutTarget(files, path), content, options);
 }
 
-/** The same for whoever looks at the old file first. */
+/** Like `putFile`, for callers that look at the old file first. */
 export async function putAt(
   files: RemoteFiles,
   server: OpenServer,
@@ -99,7 +107,10 @@ export async function putAt(
   return old !== null;
 }
 
-/** Links are followed once, so that none which changes meanwhile leads anywhere else. */
+/**
+ * Finds out where a path leads. Links are followed once, so that none which changes meanwhile leads anywhere
+ * else.
+ */
 export async function findPutTarget(files: RemoteFiles, path: string): Promise<PutTarget> {
   const [found, folder] = await Promise.all([files.findItself(path), files.realPath(posix.dirname(path))]);
   if (!found?.isSymbolicLink()) return { path: posix.join(folder, posix.basename(path)), old: found };
@@ -107,7 +118,7 @@ export async function findPutTarget(files: RemoteFiles, path: string): Promise<P
   return { path: target, old: await files.lstat(target) };
 }
 
-/** What lies beside, whole. */
+/** New content that has arrived whole under a temporary name. */
 interface Arrived {
   path: string;
   beside: CopyBeside;
@@ -135,7 +146,7 @@ class Putting {
     const arrived = await this.sendTo(this.folder, rights === undefined ? undefined : rights | OWNER_FILLS);
     const isCreated = await this.withArrived(arrived, async ({ path, facts }) => {
       const own = facts.mode & ORDINARY_RIGHTS;
-      // There are servers that give a new file whatever they like.
+      // Some servers give a new file whatever rights they like.
       if (rights !== undefined && (own & ~rights) !== 0) await files.setRights(path, own & rights);
       await options.beforeChange?.(path);
       try {
@@ -149,7 +160,7 @@ class Putting {
       }
     });
     if (isCreated) return;
-    // There are folders in which nothing may be renamed.
+    // In some folders nothing may be renamed, so the content is sent anew under the file's own name.
     try {
       await sendNew(files, target, this.content, rights);
     } catch (error) {
@@ -160,7 +171,7 @@ class Putting {
 
   async replace(old: RemoteStats): Promise<void> {
     const { options } = this;
-    // Before all that is sent, where that takes long.
+    // Checked before a large file is sent, since that takes long.
     if (!this.isSmall) await this.requireWritable();
     const arrived = await this.sendBeside();
     const isReplaced =
@@ -174,24 +185,27 @@ class Putting {
     if (!isReplaced) await this.sendInto();
   }
 
-  /** A file that is protected keeps its content, also where its folder would let it be replaced. */
+  /** Fails for a protected file, which keeps its content even where its folder would let it be replaced. */
   private async requireWritable(): Promise<void> {
     try {
       await this.files.withFile(this.target, 'write', async () => {});
     } catch (error) {
-      // Into a program that runs nobody can write, and yet it can be replaced.
+      // Nobody can write into a program that runs, and yet it can be replaced.
       if (!isRefused(error, STATUS_CODE.FAILURE)) throw error;
     }
   }
 
-  /** Null when there is no place for it but the old file's own. */
+  /**
+   * Sends the new content to a temporary name. Gives null when there is no place for it but the old file's
+   * own.
+   */
   private async sendBeside(): Promise<Arrived | null> {
     const { files, folder, content, isSmall, options } = this;
     try {
       const free = isSmall ? null : await files.freeBytes(folder);
       if (free !== null && free < content.size - (content.part?.arrivedEarlier ?? 0))
         throw new PutError('FILE_NO_SPACE');
-      // Nobody else's to read before it has the old one's rights.
+      // Nobody else may read the new content before it has the old file's rights.
       return await this.sendTo(folder, OWNER_FILLS);
     } catch (error) {
       if (isSmall && (isRefused(error) || isNoSpace(error))) return this.sendToTemporaryFolder();
@@ -223,7 +237,7 @@ class Putting {
     }
   }
 
-  /** False when the old file stands as it was. */
+  /** Puts the new content in the old file's place. Gives false when the old file stands as it was. */
   private async install({ path, facts }: Arrived, old: RemoteStats): Promise<boolean> {
     const { files, server, target, content, isSmall, options } = this;
     const mayRename = posix.dirname(path) === this.folder;
@@ -242,7 +256,7 @@ class Putting {
     return false;
   }
 
-  /** Removes it afterwards, unless `use` says that it lies there no more. */
+  /** Removes the new content after `use`, unless `use` says that it is no longer there. */
   private async withArrived(arrived: Arrived, use: (arrived: Arrived) => Promise<boolean>): Promise<boolean> {
     const { beside } = arrived;
     try {
@@ -256,7 +270,10 @@ class Putting {
     }
   }
 
-  /** Begins with what needs new room, so that a full disk costs nothing of the old content. */
+  /**
+   * Writes over the old content. Begins with what needs new room, so that a full disk costs nothing of the
+   * old content.
+   */
   private async sendInto(): Promise<void> {
     const { files, target, content } = this;
     const { size } = content;
@@ -285,7 +302,7 @@ export async function sendNew(
   path: string,
   content: Content,
   rights?: number,
-  /** So many bytes are there from an earlier attempt. */
+  /** So many bytes of the file are there from an earlier attempt. */
   done = 0,
 ): Promise<RemoteStats> {
   const file = await files.open(path, done > 0 ? 'write' : 'create', rights);
@@ -293,8 +310,8 @@ export async function sendNew(
   try {
     const sent = content.send(file, done, content.size).catch(nameFullDisk);
     if (!content.leavesAtOnce) await sent;
-    // No power cut on the server may find the old content replaced by what isn't on the disk yet. The close follows at
-    // once, and is done after them.
+    // The new content must be on the server's disk before it replaces the old one, so that a power cut can't
+    // lose both. The close follows these requests at once, and is done after them.
     const durable = files.sync(file);
     const timed = content.modified === undefined ? [] : [files.setTime(file, content.modified)];
     lastRequests = [files.statsOf(file), sent, durable, ...timed];
@@ -303,7 +320,7 @@ export async function sendNew(
   }
   const isWhole = ({ hasSize, size }: RemoteStats) => !hasSize || size === content.size;
   const facts = await lastRequests[0];
-  // Some servers answer one request while they are still at the one before.
+  // Some servers answer a request while they are still at the one before, so the size is looked at again.
   if (!isWhole(facts) && !(content.leavesAtOnce && isWhole(await files.lstat(path))))
     throw new PutError('FILE_NOT_STORED');
   return facts;
@@ -311,7 +328,10 @@ export async function sendNew(
 
 const isNoSpace = (error: unknown) => error instanceof PutError && error.code === 'FILE_NO_SPACE';
 
-/** The protocol has no word for it, and hardly anything else keeps a server from writing into an open file. */
+/**
+ * The protocol has no code for a full disk, and hardly anything else keeps a server from writing into an open
+ * file.
+ */
 function nameFullDisk(error: unknown): never {
   throw isRefused(error) ? new PutError('FILE_NO_SPACE', { cause: error }) : error;
 }

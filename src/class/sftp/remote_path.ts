@@ -8,7 +8,7 @@ export type EscapePath = (path: string) => string;
 
 export const escapePath: EscapePath = shellWord;
 
-/** Blanks alone are no path, though a name may begin and end with them. */
+/** Refuses a path of blanks alone, though a name may begin and end with them. */
 export function requirePath(path: unknown, message: string): asserts path is string {
   if (typeof path !== 'string' || path.trim() === '') throw new Refusal(message);
 }

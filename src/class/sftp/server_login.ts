@@ -30,8 +30,8 @@ export class ServerLogin {
   ) {}
 
   /**
-   * The files, and the commands beside them, can be those of root. The signal ends the login at any time: its commands
-   * are killed, and whatever its files wait for fails.
+   * Logs in. With `asRoot`, the files and the commands beside them are those of root. The signal ends the
+   * login at any time: its commands are killed, and requests for its files fail.
    */
   static async open(
     options: SshConnectOptions,
@@ -55,7 +55,7 @@ export class ServerLogin {
     }
   }
 
-  /** It was closed, or the server has gone. */
+  /** The login was closed, or the server has gone. */
   get hasEnded(): boolean {
     return this.closing.signal.aborted || this.connection.ended.aborted;
   }
@@ -88,7 +88,7 @@ export class ServerLogin {
   }
 
   private async untilEnd<T>(stop: AbortSignal, run: (client: ServerClient) => Promise<T>): Promise<T> {
-    // Why it has ended by itself, ahead of any command.
+    // Where the connection has ended by itself, its reason comes ahead of any command's.
     if (!stop.aborted) this.connection.ended.throwIfAborted();
     const running = run(this.connection.client);
     this.running.add(running);
@@ -99,10 +99,10 @@ export class ServerLogin {
     }
   }
 
-  /** For the operations on files, such as `readText`, and for whatever else their requests can do. */
+  /** Runs the operations on files, such as `readText`, and whatever else can be done with their requests. */
   readonly onServer: OnServer = async (work) => {
     this.files ??= this.openFiles().catch((error) => {
-      // What the server refuses now it may give later.
+      // Files that the server refuses now may be opened later.
       this.files = undefined;
       throw error;
     });
@@ -117,7 +117,7 @@ export class ServerLogin {
     };
   }
 
-  /** What still runs is killed first. Closing twice is harmless. */
+  /** Kills what still runs, and ends the login. Closing twice is harmless. */
   async close(): Promise<void> {
     this.closing.abort();
     await Promise.allSettled(this.running);
@@ -125,7 +125,7 @@ export class ServerLogin {
     this.connection.close();
   }
 
-  /** The same once the commands have ended that may take long. */
+  /** Ends the login once its long commands have come to their end. */
   async leave(): Promise<void> {
     await this.endLongCommands(false);
     await this.close();
@@ -133,13 +133,13 @@ export class ServerLogin {
 
   private async endLongCommands(kills: boolean): Promise<void> {
     if (!this.hasLongCommands || this.connection.ended.aborted) return;
-    // A connection that ends meanwhile leaves nobody to wait for.
+    // If the connection ends meanwhile, there is nobody to wait for.
     await this.connection.client.call('endCommands', [kills]).catch(() => {});
   }
 
   private async openFiles(): Promise<RemoteFiles> {
     const { client } = this.connection;
-    // Whoever asks for something then hears of it.
+    // Nobody is told when the files close, since the next request then fails.
     await client.openFiles(() => {}, this.asRoot);
     const files = new RemoteFiles(client);
     void tidyServer(files, this.server);

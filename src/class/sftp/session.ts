@@ -18,15 +18,18 @@ import { tidyServer } from './tidy_server';
 /** Servers allow ten channels on a connection. The files take one of them, and transfers need theirs. */
 const COMMANDS_AT_ONCE = 4;
 
-/** What the library says of a server that has them switched off, or starts something else in their place. */
+/**
+ * How the library says that the server's file service is switched off, or that something else starts in its
+ * place.
+ */
 const NO_FILES = /^Unable to start subsystem|while establishing SFTP session$/;
 
 /** A connection for remote files, with room for commands beside them. */
 export class SftpSession extends LastingSession implements OpenServer {
-  /** "terminal:" and the id of the saved host, whatever key the page gave, or one of its own. */
+  /** "terminal:" and the id of the saved host, the key that the page gave, or a new one. */
   readonly connectionKey: string;
   place = '';
-  /** For whoever looks at files over whatever line there is. */
+  /** Sends file requests over whichever line the session has. */
   readonly steady = new SteadyClient(this);
   private remoteFiles: RemoteFiles | undefined;
   private noted: Promise<void> | undefined;
@@ -44,7 +47,10 @@ export class SftpSession extends LastingSession implements OpenServer {
     this.reachable.catch(() => {});
   }
 
-  /** Undefined before the session stands, and from the moment in which it is being closed. */
+  /**
+   * The session's files. Undefined before they can be reached, and from the moment in which the session is
+   * being closed.
+   */
   get files(): RemoteFiles | undefined {
     return this.isClosing || this.ended.aborted ? undefined : this.remoteFiles;
   }
@@ -54,7 +60,10 @@ export class SftpSession extends LastingSession implements OpenServer {
     super.begin(options);
   }
 
-  /** Gives what a command prints, and fails with what it complains about. It ends with the session. */
+  /**
+   * Runs a command and gives what it prints, or fails with its error message. The command ends with the
+   * session.
+   */
   async run(command: string, { signal, ...limits }: CommandLimits = {}): Promise<string> {
     const run = async (client: ServerClient, closing: AbortSignal) => {
       using stop = anySignal(signal, closing);
@@ -89,9 +98,12 @@ export class SftpSession extends LastingSession implements OpenServer {
     }
   }
 
-  /** Belongs before anything is written: done once nothing that a lost connection has left writes there any more. */
+  /**
+   * Waits until nothing that a lost connection has left at work writes on the server any more. Call this
+   * before anything is written.
+   */
   async settle(): Promise<void> {
-    // Whoever then moves something finds out for himself.
+    // A failure isn't passed on: the work that follows finds out for itself.
     await this.awake().catch(() => {});
     await this.noted;
     const { files, place } = this;
@@ -104,7 +116,7 @@ export class SftpSession extends LastingSession implements OpenServer {
       await this.unlessLost(client, this.enter(client));
       this.goOver();
     } catch (error) {
-      // Unless they have been opened over another line.
+      // The session has failed, unless its files have been opened over another line.
       if (!this.remoteFiles) return this.finish(sshStatus.ERROR, this.reasonOf(error));
     }
     if (!this.isReached && !this.isClosing) this.opened();
@@ -129,21 +141,24 @@ export class SftpSession extends LastingSession implements OpenServer {
   }
 
   protected override opened(): void {
-    // The line may come back ahead of them.
+    // A silent line may come back before the files are open.
     if (!this.remoteFiles) return;
     super.opened();
     this.reach();
   }
 
-  /** What this connection leaves at work, should it be lost, is known to the next one. */
+  /**
+   * Notes down the server's process for this connection, so that the next connection can end what a lost one
+   * has left at work.
+   */
   private async note(): Promise<void> {
     const { lineEnded, remoteFiles } = this;
-    // The server's process for it is that of a terminal, which goes on.
+    // The server's process for a carried connection is that of a terminal, which goes on.
     if (this.isCarried) return;
     const noted = await noteConnection(this);
     const letGo = () => {
       noted?.[Symbol.dispose]();
-      // For a line that was replaced the server may still be at work.
+      // The server may still be at work for a line that was replaced.
       const isReplaced = lineEnded !== this.lineEnded && !this.ended.aborted;
       if (remoteFiles && isReplaced) void tidyServer(remoteFiles, this);
     };

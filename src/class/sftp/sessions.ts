@@ -18,7 +18,7 @@ class SftpSessions {
     asksFor: 'files',
   });
 
-  /** Gives the session as soon as its handshake has begun; the rest arrives as events. */
+  /** Gives the session as soon as its handshake has begun. The outcome arrives as events. */
   async open(fields: HostAccess, connectionKey?: string): Promise<SftpSession> {
     if (connectionKey !== undefined && !isConnectionKey(connectionKey)) {
       throw new Refusal(say('SESSION_ID_INVALID'));
@@ -30,28 +30,31 @@ class SftpSessions {
     return this.list.openSaved(hostId, `terminal:${hostId}`);
   }
 
-  /** Only while its files can be reached. A session that is opened anew is another one, with another id. */
+  /**
+   * Gives a session only while its files can be reached. A session that is opened anew is another one, with
+   * another id.
+   */
   get(id: string): SftpSession | undefined {
     const session = this.list.get(id);
     return session?.files && session;
   }
 
-  /** Its work is being ended, and then it will be gone. */
+  /** The session's work is being ended, and then the session will be gone. */
   isClosing(id: string): boolean {
     return this.list.get(id)?.isClosing ?? false;
   }
 
-  /** Those whose files can be reached, in the order in which they were opened. */
+  /** The sessions whose files can be reached, in the order in which they were opened. */
   all(): SftpSession[] {
     return [...this.list.all()].filter(({ files }) => files);
   }
 
-  /** Also one that is still connecting; done once it is closed. */
+  /** Closes a session, also one that is still connecting. Completes once it is closed. */
   async close(id: string, why: SessionEnd = 'closed'): Promise<void> {
     await this.list.get(id)?.close(why);
   }
 
-  /** The page that opened them has gone. */
+  /** The page that opened the sessions has gone. */
   abandonAll(): void {
     this.list.cancelPreparing();
     for (const session of this.list.all()) session.abandon();
@@ -87,7 +90,10 @@ export function inSession(termId: string): OnServer {
   };
 }
 
-/** The same for what only reads: it is done once more where the session has gone over to another line in its middle. */
+/**
+ * Like `inSession`, for work that only reads: it is done once more where the session has gone over to another
+ * line in its middle.
+ */
 export function readingIn(termId: string): OnServer {
   const client = () => sftpSessions().get(termId)?.client;
   return async (work) => {

@@ -14,10 +14,10 @@ import { escapePath } from './remote_path';
 const SPECIAL_RIGHTS = 0o6000;
 
 /**
- * Copies the file $1 into the file $3; the new size is $4. Begins with what needs new room, so that a full disk costs
- * nothing of the old content. Under the name $2 nobody tidies the new one away meanwhile, and one that was cut off is
- * found again; its time tells when the copy began. Gives 1 when the old content stands, and 2 when only a part of the
- * new one does.
+ * Copies the file $1 into the file $3; the new size is $4. Begins with what needs new room, so that a full
+ * disk costs nothing of the old content. Meanwhile the new file has the name $2, under which nobody tidies it
+ * away, and a copy that was cut off is found again; its time tells when the copy began. Ends with 1 when the
+ * old content stands, and with 2 when only a part of the new one does.
  */
 export const COPY = `[ -f "$3" ] && [ -r "$3" ] && [ -w "$3" ] || exit 1
 [ -f "$2" ] || mv "$1" "$2" || exit 1
@@ -34,14 +34,20 @@ export type CopyEnd = 'done' | 'refused' | 'not run';
 
 export const besidePath = (folder: string) => posix.join(folder, newBesideName());
 
-/** Has the server copy the new content into the old file, which then is the same one with all that belongs to it. */
+/**
+ * Has the server copy the new content into the old file, which stays the same file with all that belongs to
+ * it.
+ */
 export async function copyInto(
   files: RemoteFiles,
   server: OpenServer,
   arrived: { path: string; size: number },
   target: string,
   { mode }: Rights,
-  /** On the same disk. It must outlive what has arrived. */
+  /**
+   * A folder on the same disk, in which the new content lies during the copy. It must last longer than the
+   * folder in which the content has arrived.
+   */
   folder = posix.dirname(arrived.path),
 ): Promise<CopyEnd> {
   const path = besidePath(folder);
@@ -54,11 +60,11 @@ export async function copyInto(
     noted.forget();
     return 'not run';
   }
-  // The next connection copies the rest.
+  // The next connection with the server copies the rest.
   if (exitCode > REFUSED) throw new PutError('FILE_INCOMPLETE');
   noted.forget();
   if (exitCode === REFUSED) return 'refused';
-  // The system takes them from a file that is written to. Only its owner can give them back.
+  // The system takes the special rights from a file that is written to. Only its owner can give them back.
   if (mode & SPECIAL_RIGHTS) await files.setRights(target, mode & ALL_RIGHTS).catch(() => {});
   return 'done';
 }
@@ -67,14 +73,14 @@ export const copyScript = (arrived: string, path: string, target: string, size: 
   `set -- ${[arrived, path, target].map(escapePath).join(' ')} ${size}\n${COPY}`;
 
 /**
- * Whether it has a second name or an access list, which a file that only takes its name would lose. Where no command
- * runs, nobody knows.
+ * Tells whether a file has a second name or an access list, which a file that only takes its name would lose.
+ * Where no command runs, nobody knows.
  */
 export async function hasMoreThanRights(server: OpenServer, path: string): Promise<boolean> {
   return isMore(await server.run(`ls -ldn -- ${escapePath(path)}`).catch(() => ''));
 }
 
-/** The same for everything in a folder. */
+/** Finds all such files in a folder. */
 export async function findMoreThanRights(server: OpenServer, folder: string): Promise<Set<string>> {
   const list = `find ${escapePath(folder)} -type f -exec ls -ldn {} + | grep -E '${MORE}'`;
   const listed = await server.run(list).catch(() => '');
@@ -91,13 +97,13 @@ printf "%s\\n" "$path"; done' sh {} + || true`;
   return new Set(listed.split('\n'));
 }
 
-/** The beginning of such a file's line in a long listing. */
+/** Begins the line of such a file in a long listing. */
 const MORE = '^[^ ]{10}([+]|[^ ]? +([2-9]|[1-9][0-9]+) )';
 const isMore = (line: string) => new RegExp(MORE).test(line);
 
 /**
- * Gives the new file the old one's name, with its owner and its rights. False where that is refused, and the old file
- * stands as it was.
+ * Gives the new file the old one's name, with its owner and its rights. Gives false where that is refused,
+ * and the old file stands as it was.
  */
 export async function takeName(
   files: RemoteFiles,
@@ -109,7 +115,7 @@ export async function takeName(
   try {
     const isOurs = own.uid === old.uid && own.gid === old.gid;
     if (!isOurs) await files.setOwner(path, old.uid, old.gid);
-    // They come last: a file that changes hands loses the special ones.
+    // The rights come last: a file that changes hands loses the special ones.
     if (!isOurs || own.mode !== old.mode) await files.setRights(path, old.mode & ALL_RIGHTS);
   } catch (error) {
     if (isRefused(error)) return false;
@@ -118,7 +124,10 @@ export async function takeName(
   return replaceName(files, server, path, target);
 }
 
-/** The same without a look at owner and rights: a link has none, and whoever asks for them reaches what it leads to. */
+/**
+ * Gives a file or a link the name of another one, without a look at owner and rights: a link has none, and a
+ * request for them would reach what it leads to.
+ */
 export async function replaceName(
   files: RemoteFiles,
   server: OpenServer,

@@ -25,24 +25,26 @@ import {
   statsInTree,
 } from './trees';
 
-/** Names beside a target that may be taken before it gives up. */
+/** So many temporary names beside a target may be taken before the search ends. */
 const TEMPORARY_NAMES = 8;
 
-/** What copies, moves and pastes within a server need of it. The signal ends a copy that runs. */
+/**
+ * The requests to a server that copies, moves and pastes within it need. The signal ends a copy that runs.
+ */
 export function transactionAdapter(
   files: RemoteFiles,
   server: OpenServer,
   operation: ClipboardOperation,
   signal?: AbortSignal,
 ): TransactionAdapter & AsyncDisposable & { kept: string[]; changed: string[] } {
-  /** What isn't replaced in a folder that another one merges into, by its path there. */
+  /** Files that weren't replaced when another folder merged into theirs, by their paths in it. */
   const kept: string[] = [];
-  /** Those among them that somebody has changed since the person was asked. */
+  /** The files in `kept` that somebody has changed since the person was asked. */
   const changed: string[] = [];
-  /** All that has changed in the target since then, as a command prints it. */
+  /** All files in the target that have changed since then, as a command prints their names. */
   let newer: ReadonlySet<string> = new Set();
   const noted = new Map<string, NotedFile>();
-  /** What was stopped says why, and not that some command was. */
+  /** When the work was stopped, the failure gives the reason for that, and not that some command ended. */
   const run = async (command: string) => {
     try {
       return await server.run(command, { signal });
@@ -56,14 +58,14 @@ export function transactionAdapter(
     noted.delete(path);
   };
   const removePath = async (path: string, remove = removeCopy) => {
-    // Half removed it is nobody's original any more.
+    // Once it is half removed, a file is nobody's original any more.
     noted.get(path)?.turnInto({ kind: 'copy', path });
     await remove(files, server, path);
     forget(path);
   };
-  /** The target, once it is known that files can be made in it. That may not be so beside it. */
+  /** The target, once it is known that files can be made in it. Beside it that may be impossible. */
   let mayMakeMarks: string | undefined;
-  /** Whatever changes from now on is newer than these. */
+  /** Empty files that were made to compare times: whatever changes from now on is newer than they are. */
   const marks: string[] = [];
   const newMark = (folder: string) => {
     const mark = besidePath(folder);
@@ -71,7 +73,10 @@ export function transactionAdapter(
     marks.push(mark);
     return mark;
   };
-  /** Of a source that was copied to be moved: a file as old as the copy, and how what was newer than that already was. */
+  /**
+   * Set when a source was copied to be moved: a file as old as the copy, and the state of what was already
+   * newer than it.
+   */
   let copied: { mark: string; changes: string } | undefined;
   return {
     kept,
@@ -92,7 +97,7 @@ export function transactionAdapter(
         if ((await files.lstat(sourcePath)).isDirectory()) await refuseMounts(server, sourcePath);
         await refuseLasting(server, sourcePath);
       } catch (error) {
-        // Then nothing can be copied either, and that says why.
+        // Where no command runs, nothing can be copied either, and that failure says why.
         if (!isNotRun(error)) throw error;
       }
     },
@@ -103,7 +108,7 @@ export function transactionAdapter(
       }
       const mark = newMark(posix.dirname(sourcePath));
       copied = { mark, changes: '' };
-      // What moves keeps its owner, its rights and its times, also to another disk.
+      // What is moved keeps its owner, its rights and its times, also on another disk.
       const noteChanges = `touch ${escapePath(mark)} || exit\n${changesSince(mark, sourcePath)}`;
       copied.changes = await run(`${noteChanges}\ncp -a -- ${from} ${to}`);
       return [];
@@ -147,7 +152,7 @@ export function transactionAdapter(
         mayMakeMarks = targetPath;
         return true;
       } catch {
-        // Whatever else is in the way, the other way says so.
+        // Any other obstacle is reported when the target is replaced as a whole.
         return false;
       }
     },
@@ -203,7 +208,7 @@ export function transactionAdapter(
       const mark = newMark(mayMakeMarks ?? posix.dirname(targetPath));
       try {
         const markNow = `touch ${escapePath(mark)}`;
-        // The smallest systems know no parts of a second.
+        // The smallest systems know no parts of a second. There the file gets the present time.
         await run(at ? `touch -d @${at} ${escapePath(mark)} 2>/dev/null || ${markNow}` : markNow);
       } catch (error) {
         if (isNotRun(error)) return watchByRequests();
@@ -220,17 +225,17 @@ export function transactionAdapter(
       try {
         await removePath(path);
       } catch (error) {
-        // Without a line, the next connection does it.
+        // After a lost line, the next connection removes the path.
         if (isRefused(error) || error instanceof CommandFailure) throw error;
       }
     },
     async removeMoved(sourcePath) {
       if (!copied) return removeEmptied(files, sourcePath, kept);
       const { mark, changes } = copied;
-      // A new name counts as a change of the file itself.
+      // A new name counts as a change of the file itself, so this is asked before the source is renamed.
       const touched = `find ${escapePath(sourcePath)} -prune ! -type d -cnewer ${escapePath(mark)} 2>/dev/null`;
       if (await server.run(`${touched} || true`)) throw new Refusal(say('SOURCE_CHANGED_DURING_MOVE'));
-      // Nobody who looks for it by its name changes it any more.
+      // Under another name, nobody who looks for the source changes it any more.
       const aside = besidePath(posix.dirname(sourcePath));
       noted.set(aside, noteBeside(server.place, { kind: 'original', path: aside, name: sourcePath }));
       await files.rename(sourcePath, aside);
@@ -244,11 +249,11 @@ export function transactionAdapter(
       } catch (error) {
         await files.rename(aside, sourcePath);
         forget(aside);
-        // The person knows what remains by the name that it has again.
+        // The person knows the rest by the name that it has again.
         throw new Refusal(messageOf(error).replaceAll(aside, sourcePath));
       }
     },
-    /** What still lies there afterwards is taken care of at the next connection. */
+    /** Files that still lie there afterwards are taken care of at the next connection. */
     async [Symbol.asyncDispose]() {
       for (const mark of marks) {
         await files.removeIfThere(mark).then(
@@ -264,7 +269,7 @@ export function transactionAdapter(
 const isSame = (one: RemoteStats | null | undefined, other: RemoteStats | null | undefined) =>
   one?.mode === other?.mode && one?.size === other?.size && one?.mtime === other?.mtime;
 
-/** For a login that may run no commands: what `replacedSince` tells. */
+/** Does what `replacedSince` does, for a login that may run no commands. */
 async function findChanged(
   files: RemoteFiles,
   folder: string,
@@ -278,7 +283,10 @@ async function findChanged(
   return new Set(changed.map(([path]) => bytesOfText(path).toString()));
 }
 
-/** Of a folder whose files have moved. Whatever is in it now is somebody's, and stays. */
+/**
+ * Removes the folders of a source whose files have moved. A file that is in them now is somebody's, and
+ * stays.
+ */
 async function removeEmptied(files: RemoteFiles, path: string, kept: string[]): Promise<void> {
   const remove = (folder: string) => removeIfEmpty(files, folder);
   await eachInTree(files, path, async ({ attrs }, inner) => attrs.isDirectory() && remove(inner));
@@ -301,10 +309,10 @@ async function removeAllBut(kept: string[], files: RemoteFiles, path: string): P
 }
 
 /**
- * Prints another text once something in a path has changed since a file beside it was made. Some may have a time that is
- * still to come, and `rsync -a` gives a new file an old one: where the system knows when a file itself was changed, that
- * counts. Of what is newer already the content counts, too: whoever writes all the time has written before, and does again.
- * The smallest systems can only count.
+ * Prints a text that differs once something in a path has changed since the file `mark` was made. Some files
+ * may have a time that is still to come, and `rsync -a` gives a new file an old one: where the system knows
+ * when a file itself was changed, that time counts. Of files that are newer already the content counts, too:
+ * a program that writes all the time has written before, and does again. The smallest systems can only count.
  */
 const changesSince = (mark: string, path: string) => `set -- ${[mark, path].map(escapePath).join(' ')}
 newer=-cnewer
@@ -317,7 +325,10 @@ cd -- "$2" && find . ! -name . "$newer" "../\${1##*/}" -print -type f -exec cksu
 fi
 } 2>/dev/null | { cksum 2>/dev/null || wc -l; }`;
 
-/** Prints what has changed in a folder since a file was made, as far as `incoming` has something of the same name. */
+/**
+ * Prints which files in a folder have changed since the file `mark` was made, as far as `incoming` has
+ * something of the same name.
+ */
 const replacedSince = (mark: string, folder: string, incoming: string) =>
   `cd -- ${escapePath(folder)} && find . ! -type d -newer ${escapePath(mark)} -exec sh -c '
 for path; do [ ! -e "$0/$path" ] && [ ! -L "$0/$path" ] || printf "%s\\0" "\${path#./}"; done' ${escapePath(incoming)} {} +`;

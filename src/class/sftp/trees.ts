@@ -1,4 +1,6 @@
-/** What is done to a folder with all that is in it. Some logins may run no commands: then it goes by requests alone. */
+/**
+ * Work on a folder with all that is in it. For logins that may run no commands, it is done by requests alone.
+ */
 import { posix } from 'node:path';
 import pLimit from 'p-limit';
 import { isBesideName } from '../../common/beside_name';
@@ -11,11 +13,14 @@ import type { RemoteFileEntry, RemoteStats } from '../server/remote_stats';
 import { findWithItsFolder } from '../storage/with_its_folder';
 import { escapePath } from './remote_path';
 
-/** A far server's answers take their time. */
+/** So many requests are under way at once, since a far server's answers take their time. */
 const REQUESTS_AT_ONCE = 64;
 const MOUNTED = 'mounted';
 
-/** Also a file, or a link itself. The signal leaves what is still there. */
+/**
+ * Removes a folder with all that is in it, a file, or a link itself. When the signal ends this, the rest
+ * stays.
+ */
 export async function removeTree(
   files: RemoteFiles,
   server: OpenServer,
@@ -36,7 +41,7 @@ export async function removeTree(
   }
 }
 
-/** The same of what was to lie there for a time only, also where its folder has another name by now. */
+/** Removes something that was to lie there for a time only, also where its folder has another name by now. */
 export async function removeBeside(files: RemoteFiles, server: OpenServer, path: string): Promise<void> {
   const isThere = async (each: string) => (await files.findItself(each)) !== null;
   const found = await findWithItsFolder(path, {
@@ -50,7 +55,10 @@ export async function removeBeside(files: RemoteFiles, server: OpenServer, path:
   if (found !== undefined) await removeTree(files, server, found);
 }
 
-/** The same of a copy that this program has made: of folders that nobody may change, it is none either. */
+/**
+ * Removes a copy that this program has made. Its folders may be ones that nobody may change, so they are
+ * opened first.
+ */
 export async function removeCopy(files: RemoteFiles, server: OpenServer, path: string): Promise<void> {
   try {
     await removeTree(files, server, path);
@@ -70,8 +78,8 @@ export async function refuseMounts(server: OpenServer, path: string): Promise<vo
 }
 
 /**
- * Copies a file or a folder with its owners, its rights and its times. A disk that can't keep them, or takes no owners from
- * this login, gets it without.
+ * Copies a file or a folder with its owners, its rights and its times. Where the disk can't keep them, or
+ * takes no owners from this login, the copy is made without.
  */
 export const copyWhole = (path: string, newPath: string) => `${fromTo(path, newPath)}
 said=$(LC_ALL=C cp -a -- "$1" "$2" 2>&1) && exit
@@ -79,7 +87,10 @@ printf '%s\\n' "$said" | grep -v preserv >&2 && exit 1
 rm -rf -- "$2"
 ${copyAnew(path, newPath)}`;
 
-/** The same without what this login may not read, of which it prints some. What else goes wrong ends it. */
+/**
+ * Like `copyWhole`, but without what this login may not read, of which it prints some. Any other failure ends
+ * the copy.
+ */
 export const copyReadable = (path: string, newPath: string) => `${fromTo(path, newPath)}
 [ -r "$1" ] || [ -L "$1" ] || { echo "$1: Permission denied" >&2; exit 1; }
 for how in -a '-r --preserve=timestamps,links' -r; do
@@ -95,19 +106,25 @@ find "$1" ! -type l -exec sh -c 'for path; do
 
 const fromTo = (path: string, newPath: string) => `set -- ${[path, newPath].map(escapePath).join(' ')}`;
 
-/** Whoever copies owns the copy. Not every system can keep these two and nothing else. */
+/**
+ * The copy belongs to the login that makes it. Its times and links are kept where the system can do so
+ * without keeping more.
+ */
 export const copyAnew = (path: string, newPath: string) => `${fromTo(path, newPath)}
 cp -r --preserve=timestamps,links -- "$1" "$2" 2>/dev/null || { rm -rf -- "$2"; cp -r -- "$1" "$2"; }`;
 
-/** A move that copies is refused before it begins where this login could delete only a part of the source. */
+/**
+ * Fails where this login could delete only a part of the source, so that a move that copies is refused before
+ * it begins.
+ */
 export async function refuseLasting(server: OpenServer, path: string): Promise<void> {
   const lasting = await server.run(FIND_LASTING.replace('$1', () => escapePath(path)));
   if (lasting) throw new Refusal(say('SOURCE_NOT_REMOVABLE', { paths: sayAll(lasting.split('\n')) }));
 }
 
 /**
- * Prints some of what this login may not delete. In a folder such as `/tmp` it may delete only what is its own; an empty
- * folder goes whoever owns it.
+ * Prints some of what this login may not delete. In a folder such as `/tmp` it may delete only what is its
+ * own; an empty folder can be deleted whoever owns it.
  */
 const FIND_LASTING = `set -- $1
 export me=$(id -u)
@@ -122,7 +139,8 @@ done' sh {} + | head -n 3
 fi`;
 
 function unlessMounted(path: string, command: string): string {
-  // What follows the place is "type" on Linux, and a bracket on other systems.
+  // In the list of mounts, the folder's path is followed by "type" on Linux, and by a bracket on other
+  // systems.
   const mounts = ['/', ' type ', ' ('].map((next) => `-e " on $place${next}"`).join(' ');
   const enter = `cd -- ${escapePath(path)} 2>/dev/null`;
   const isMounted = `(${enter} && place=$(pwd -P) && mount | grep -F ${mounts} >/dev/null)`;
@@ -133,7 +151,10 @@ function refuseMount(path: string, printed: string): void {
   if (printed === MOUNTED) throw new Refusal(say('FOLDER_HOLDS_MOUNT', { path }));
 }
 
-/** All that is below a folder, by its path from there on. What merely lies there for a time is no part of it. */
+/**
+ * Describes all that is below a folder, by its path from there on. Files that lie there for a time only are
+ * left out.
+ */
 export async function statsInTree(files: RemoteFiles, folder: string): Promise<Map<string, RemoteStats>> {
   const found = new Map<string, RemoteStats>();
   const see = async ({ attrs }: RemoteFileEntry, path: string) =>
@@ -142,7 +163,7 @@ export async function statsInTree(files: RemoteFiles, folder: string): Promise<M
   return found;
 }
 
-/** Does something with all that is below a folder, and with a folder after all that is in it. */
+/** Does something with all that is below a folder. Each folder comes after all that is in it. */
 export async function eachInTree(
   files: RemoteFiles,
   folder: string,
@@ -164,7 +185,7 @@ export async function eachInTree(
   await visit(folder);
 }
 
-/** Of links, what they are themselves. */
+/** Lists a folder. Links aren't followed. */
 async function entriesOf(files: RemoteFiles, folder: string): Promise<RemoteFileEntry[]> {
   const directory = await files.openDirectory(folder);
   try {
