@@ -19,7 +19,7 @@ export default defineConfig({
         hashed_names_thread: 'src/class/trust/hashed_names_thread.ts',
         key_thread: 'src/class/ssh/key_thread.ts',
         page_thread: 'src/class/agent/web/page_thread.ts',
-        small_files_thread: 'src/class/ftp/small_files_thread.ts',
+        small_files_thread: 'src/class/transfer/ftp/small_files_thread.ts',
       },
       output: {
         format: 'cjs',

@@ -1,4 +1,3 @@
-import { cancelTransfers, download, upload } from '../class/ftp/batch';
 import { exportFtp, importFtp } from '../class/ftp/connection_file';
 import { ftpTree } from '../class/ftp/connection_tree';
 import {
@@ -7,7 +6,6 @@ import {
   getFtpConnection,
   updateFtpConnection,
 } from '../class/ftp/connections';
-import { chooseDownload } from '../class/ftp/downloads';
 import {
   changeFtpMode,
   createFtpDirectory,
@@ -20,9 +18,11 @@ import {
   writeFtpText,
 } from '../class/ftp/files';
 import { ftpSessions, openSavedFtp } from '../class/ftp/sessions';
-import { checkUpload, chooseUpload } from '../class/ftp/uploads';
 import { stoppable, stopWork } from '../class/page_document/stoppable';
 import { parseEncoding } from '../class/storage/encoded_text';
+import { cancelTransfers, download, upload } from '../class/transfer/ftp/batch';
+import { chooseDownload } from '../class/transfer/ftp/downloads';
+import { checkUpload, chooseUpload } from '../class/transfer/ftp/uploads';
 import type { FtpRemoteItem, FtpReplacement } from '../types/ftp_session';
 import type { FtpAccess, FtpFields } from '../types/saved_ftp';
 import type { TextEncoding } from '../types/text_encoding';

@@ -1,4 +1,4 @@
-import { localPieces } from '../transfer/watch_source';
+import { localPieces } from '../storage/watch_source';
 import type { FtpCommands } from './commands';
 import { COPIED_BYTES } from './store_file';
 

@@ -5,16 +5,16 @@ import { messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { FtpEntry, FtpText } from '../../types/ftp_session';
 import type { TextEncoding } from '../../types/text_encoding';
-import { requirePath } from '../sftp/remote_path';
+import { requirePath } from '../remote_path';
 import { decodeText, encodeText } from '../storage/encoded_text';
 import { copiesIn } from '../storage/files_beside';
 import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
 import { followOnServer } from '../storage/server_drafts';
+import { sayPaths } from '../transfer/ftp/skipped_files';
 import { listEntries } from './listing';
 import { findListed } from './new_file';
 import { type KeptPath, removeFolder } from './remove_folder';
 import { ftpSessions } from './sessions';
-import { sayPaths } from './skipped_files';
 import { inMemory, NameTaken, storeFile } from './store_file';
 
 /** The largest file that is opened, since all of it is held in memory. */

@@ -5,7 +5,7 @@ import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { type NewFiles, noteBeside } from '../storage/files_beside';
 import { CopyBeside, type KeptPart, type PartRules } from '../storage/kept_part';
-import { endsAlike, localPieces } from '../transfer/watch_source';
+import { endsAlike, localPieces } from '../storage/watch_source';
 import { CutUpload, type FtpCommands, isAccepted } from './commands';
 import type { TransferOptions } from './data_transfer';
 import {

@@ -4,11 +4,11 @@ import { Refusal } from '../../common/errors';
 import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import { say } from '../../common/say';
 import type { RemoteAttributes, RemoteUser } from '../../types/remote_file';
+import { escapePath, isSftpRemoteRootPath, requirePath } from '../remote_path';
 import { CommandFailure, isNotRun } from '../server/command';
 import type { OnServer, OpenServer } from '../server/open_server';
 import type { RemoteFiles } from '../server/remote_files';
 import { type RemoteStats, timeText } from '../server/remote_stats';
-import { escapePath, isSftpRemoteRootPath, requirePath } from './remote_path';
 import { eachInTree } from './trees';
 
 const SPECIAL_BITS = 0o7000;

@@ -4,13 +4,13 @@ import { Refusal } from '../../common/errors';
 import { say, sayAll } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
 import type { PathResult } from '../../types/remote_file';
+import { requireNoRoot, requirePath } from '../remote_path';
 import type { OnServer } from '../server/open_server';
 import { isRefused } from '../server/remote_files';
 import { STATUS_CODE } from '../server/sftp_numbers';
 import { followOnServer } from '../storage/server_drafts';
 import type { ClipboardOperation } from './clipboard_payload';
 import { placeEntry } from './place_entry';
-import { requireNoRoot, requirePath } from './remote_path';
 import { removeTree } from './trees';
 
 export async function createEntry(onServer: OnServer, path: string, isDirectory: boolean): Promise<void> {

@@ -5,6 +5,7 @@ import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { say } from '../../common/say';
+import { ancestorsOf } from '../remote_path';
 import { failureAt } from '../server/remote_files';
 import {
   type ClipboardOperation,
@@ -15,7 +16,6 @@ import {
   type SftpClipboardPayload,
 } from './clipboard_payload';
 import { MAX_DIRECTORY_PATH_LENGTH } from './last_directory';
-import { ancestorsOf } from './remote_path';
 import type { SftpSession } from './session';
 import { sftpSessions } from './sessions';
 

@@ -3,13 +3,13 @@ import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { TextEncoding } from '../../types/text_encoding';
+import { requirePath } from '../remote_path';
 import type { OnServer } from '../server/open_server';
 import { isRefused, type RemoteFiles } from '../server/remote_files';
 import { STATUS_CODE } from '../server/sftp_numbers';
 import { type DecodedText, decodeText, encodeText } from '../storage/encoded_text';
 import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
 import { contentOf, findPutTarget, putAt, putFile } from './put_file';
-import { requirePath } from './remote_path';
 
 /** A larger file doesn't belong in an editor, and would have to fit into memory several times. */
 const MAX_BYTES = 4 * 1024 * 1024;

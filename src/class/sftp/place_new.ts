@@ -1,9 +1,9 @@
 import { posix } from 'node:path';
+import { escapePath } from '../remote_path';
 import type { OpenServer } from '../server/open_server';
 import { isRefused, type RemoteFiles } from '../server/remote_files';
 import type { RemoteStats } from '../server/remote_stats';
 import { withCopyBeside } from '../storage/files_beside';
-import { escapePath } from './remote_path';
 import { besidePath } from './take_place';
 import { copyAnew, copyWhole, removeTree } from './trees';
 

@@ -2,13 +2,13 @@
 import { posix } from 'node:path';
 import { newBesideName } from '../../common/beside_name';
 import { ALL_RIGHTS } from '../../common/file_rights';
+import { escapePath } from '../remote_path';
 import { isNotRun } from '../server/command';
 import type { OpenServer } from '../server/open_server';
 import { isRefused, type RemoteFiles } from '../server/remote_files';
 import type { RemoteStats } from '../server/remote_stats';
 import { noteBeside } from '../storage/files_beside';
 import { PutError } from './put_error';
-import { escapePath } from './remote_path';
 
 /** The bits of a mode that can be changed. */
 const SPECIAL_RIGHTS = 0o6000;

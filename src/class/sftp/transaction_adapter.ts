@@ -4,6 +4,7 @@ import { bytesOfText } from '../../common/byte_names';
 import { messageOf, Refusal } from '../../common/errors';
 import { say, sayAll } from '../../common/say';
 import type { FileBeside } from '../../types/file_beside';
+import { escapePath } from '../remote_path';
 import { CommandFailure, isNotRun } from '../server/command';
 import type { OpenServer } from '../server/open_server';
 import { isRefused, type RemoteFiles } from '../server/remote_files';
@@ -13,7 +14,6 @@ import type { ClipboardOperation } from './clipboard_payload';
 import { type TransactionAdapter, targetChanged } from './clipboard_transaction';
 import { mergeFolder } from './merge_folder';
 import type { PutError } from './put_error';
-import { escapePath } from './remote_path';
 import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place';
 import {
   copyReadable,

@@ -6,12 +6,12 @@ import pLimit from 'p-limit';
 import { isBesideName } from '../../common/beside_name';
 import { Refusal } from '../../common/errors';
 import { say, sayAll } from '../../common/say';
+import { escapePath } from '../remote_path';
 import { CommandFailure, isNotRun } from '../server/command';
 import type { OpenServer } from '../server/open_server';
 import type { RemoteFiles } from '../server/remote_files';
 import type { RemoteFileEntry, RemoteStats } from '../server/remote_stats';
 import { findWithItsFolder } from '../storage/with_its_folder';
-import { escapePath } from './remote_path';
 
 /** So many requests are under way at once, since a far server's answers take their time. */
 const REQUESTS_AT_ONCE = 64;

@@ -1,8 +1,8 @@
 import { stat } from 'node:fs/promises';
 import { systemPath } from '../../common/byte_names';
+import { ENDS_BYTES, localPieces, readEnds } from '../storage/watch_source';
 import type { Side } from './side';
 import type { TransferTask } from './types';
-import { ENDS_BYTES, localPieces, readEnds } from './watch_source';
 
 /**
  * The size of a file that stands at its target already: the line may have been lost after its last byte, and before the

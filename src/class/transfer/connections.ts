@@ -7,9 +7,9 @@ import { sftpSessions } from '../sftp/sessions';
 import { dropParts } from '../storage/files_beside';
 import { tidyHere } from '../storage/tidy_here';
 import type { TransferConnection } from './connection';
-import { ftpConnection } from './ftp_connection';
+import { ftpConnection } from './ftp/ftp_connection';
 import { transferText } from './requests';
-import { sftpConnection } from './sftp_connection';
+import { sftpConnection } from './sftp/sftp_connection';
 
 export const openConnections = (): TransferConnection[] => [
   ...sftpSessions().all().map(sftpConnection),

@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { common } from '../../common/common';
 import { TransferError, type TransferErrorCode, transferErrorCode } from '../../common/transfer_error';
-import { forgetArrived } from '../ftp/arrived_files';
 import { type HistoryChange, type StoredChange, TaskHistory, type TaskPolicy } from '../storage/task_history';
 import { openQueue, type QueueFormat, readAhead } from '../storage/task_rows';
+import { forgetArrived } from './arrived_files';
 import { forgetParts } from './connections';
 import { KEPT_MS, MAX_SETTLED, roomToGrow, tidySources } from './retention';
 import {

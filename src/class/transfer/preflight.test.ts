@@ -8,12 +8,12 @@ import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { TransferError } from '../../common/transfer_error';
 import type { SftpSession } from '../sftp/session';
 import { inspectSftpTransferTarget, prepareSftpTransferBatch, validateSftpTransferPaths } from './preflight';
-import { walkRemoteTree } from './remote_tree';
-import { sftpConnection } from './sftp_connection';
+import { walkRemoteTree } from './sftp/remote_tree';
+import { sftpConnection } from './sftp/sftp_connection';
+import { nodesThere } from './sftp/tree_nodes';
 import type { StandingFiles } from './standing_files';
 import { agreementOn } from './state';
 import { TreeMemory } from './tree_memory';
-import { nodesThere } from './tree_nodes';
 import type { TransferDirection } from './types';
 
 let server: SshServer;

@@ -5,7 +5,7 @@ import pLimit from 'p-limit';
 import type { TransferErrorCode } from '../../common/transfer_error';
 import { TransferError, transferErrorCode, withTransferCode } from '../../common/transfer_error';
 import { isLocalFilePathWithin } from '../../local/path';
-import { getSftpArchiveSource, isSftpRemoteRootPath } from '../sftp/remote_path';
+import { getSftpArchiveSource, isSftpRemoteRootPath } from '../remote_path';
 import type { TransferConnection } from './connection';
 import type { AssertCurrent, PreparedTransferBatch, TransferInspection, TransferItem } from './execution';
 import { choiceOf, isOfOneFile } from './left_out';

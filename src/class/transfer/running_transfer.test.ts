@@ -38,10 +38,10 @@ import type { RemoteFiles } from '../server/remote_files';
 import { listDirectory } from '../sftp/listing';
 import type { SftpSession } from '../sftp/session';
 import { findChanged } from './batches';
-import { filesInTime } from './bounded_wait';
 import type { TransferExecution, TransferOrder, TransferReport } from './execution';
 import { inspectSftpTransferTarget } from './preflight';
-import { sftpConnection } from './sftp_connection';
+import { filesInTime } from './sftp/bounded_wait';
+import { sftpConnection } from './sftp/sftp_connection';
 import type { LeftOutRecord, TransferDirection, TransferTask } from './types';
 
 let server: SshServer;

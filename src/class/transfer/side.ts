@@ -4,10 +4,10 @@ import { systemPath, textOfPath } from '../../common/byte_names';
 import { nullWhenMissing } from '../../common/transfer_error';
 import { realPathOf } from '../../local/real_path';
 import { localMetadata, type NodeMetadata } from '../../local/tree_stamp';
+import { localPieces, type ReadPiece } from '../storage/watch_source';
 import type { AssertCurrent } from './execution';
 import { kindOf, type NodeKind } from './node_kind';
 import { localPaths } from './targets';
-import { localPieces, type ReadPiece } from './watch_source';
 
 export type Look = 'itself' | 'through links';
 

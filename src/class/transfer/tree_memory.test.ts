@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import { type FolderEntry, readTree } from '../ftp/folder_tree';
-import { SkippedFiles } from '../ftp/skipped_files';
 import type { RemoteFiles } from '../server/remote_files';
 import { RemoteStats } from '../server/remote_stats';
-import { walkRemoteTree } from './remote_tree';
+import { type FolderEntry, readTree } from './ftp/folder_tree';
+import { SkippedFiles } from './ftp/skipped_files';
+import { walkRemoteTree } from './sftp/remote_tree';
 import { TreeMemory } from './tree_memory';
 
 vi.mock('node:v8', async (original) => ({

@@ -1,7 +1,7 @@
 /** Reads many small files, each of which would take the main process a tenth of a millisecond. */
 import { readFileSync } from 'node:fs';
 import { parentPort } from 'node:worker_threads';
-import { systemPath } from '../../common/byte_names';
+import { systemPath } from '../../../common/byte_names';
 
 parentPort?.on('message', (paths: (string | undefined)[]) => parentPort?.postMessage(paths.map(read)));
 

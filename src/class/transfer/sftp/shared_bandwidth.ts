@@ -1,4 +1,4 @@
-import type { ServerClient } from '../server/connection';
+import type { ServerClient } from '../../server/connection';
 
 /**
  * What the line carries in this time may wait on it, so that a pause, or a folder that a person opens

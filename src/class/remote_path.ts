@@ -1,8 +1,8 @@
 /** Paths on a server are POSIX paths, whatever this machine runs on. They go into commands as they are given. */
 import { posix } from 'node:path';
-import { Refusal } from '../../common/errors';
-import { say } from '../../common/say';
-import { shellWord } from '../server/shell_word';
+import { Refusal } from '../common/errors';
+import { say } from '../common/say';
+import { shellWord } from './server/shell_word';
 
 export type EscapePath = (path: string) => string;
 

@@ -1,8 +1,8 @@
-import { TransferError } from '../../common/transfer_error';
-import type { SftpSession } from '../sftp/session';
-import { tidyServer } from '../sftp/tidy_server';
+import { TransferError } from '../../../common/transfer_error';
+import type { SftpSession } from '../../sftp/session';
+import { tidyServer } from '../../sftp/tidy_server';
+import type { TransferConnection } from '../connection';
 import { filesInTime } from './bounded_wait';
-import type { TransferConnection } from './connection';
 import { SftpDownload } from './sftp_download';
 import { SftpSide } from './sftp_side';
 import { SftpUpload } from './sftp_upload';

@@ -2,7 +2,7 @@
  * What has arrived of a folder whose transfer isn't done, for as long as the program runs. By it the next attempt moves
  * nothing twice, and leaves alone what somebody has changed since.
  */
-import type { TransferTask } from '../transfer/types';
+import type { TransferTask } from './types';
 
 interface ArrivedFile {
   /** When it had been changed last where it comes from, as its folder was listed there. */

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
-import { systemPath } from '../../common/byte_names';
-import { startThread } from '../../common/thread';
+import { systemPath } from '../../../common/byte_names';
+import { startThread } from '../../../common/thread';
 import type { FoundFile } from './folder_tree';
 
 export interface ReadFile extends FoundFile {

@@ -1,12 +1,12 @@
 import { posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
-import { TransferError } from '../../common/transfer_error';
-import { childPath, type FtpCommands } from '../ftp/commands';
-import { listedAs, timeOf, timesIn } from '../ftp/listing';
-import type { FtpSession } from '../ftp/sessions';
-import type { AssertCurrent } from './execution';
-import { type Look, type Node, type NodeInTree, type RemoteSide, Side } from './side';
-import type { ReadPiece } from './watch_source';
+import { TransferError } from '../../../common/transfer_error';
+import { childPath, type FtpCommands } from '../../ftp/commands';
+import { listedAs, timeOf, timesIn } from '../../ftp/listing';
+import type { FtpSession } from '../../ftp/sessions';
+import type { ReadPiece } from '../../storage/watch_source';
+import type { AssertCurrent } from '../execution';
+import { type Look, type Node, type NodeInTree, type RemoteSide, Side } from '../side';
 
 /**
  * The folders that are being listed now, by session. Many files of one folder are looked at together, and share its

@@ -1,5 +1,5 @@
-import { say, sayNames } from '../../common/say';
-import type { TransferErrorCode } from '../../common/transfer_error';
+import { say, sayNames } from '../../../common/say';
+import type { TransferErrorCode } from '../../../common/transfer_error';
 
 export type Reason =
   | 'FTP_NAMES_ALIKE'

@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
+import { namesIn } from '../../ftp/listing';
+import type { FtpLine } from '../../ftp/sessions';
 import { withoutCase } from './alike_names';
-import { namesIn } from './listing';
-import type { FtpLine } from './sessions';
 
 /**
  * The paths on the server that one upload has sent so far. Servers on Windows take "Config.php" for "config.php", which

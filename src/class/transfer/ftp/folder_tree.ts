@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
-import { TransferError } from '../../common/transfer_error';
-import { MOST_LEVELS } from '../../local/tree_stamp';
-import type { TreeMemory } from '../transfer/tree_memory';
+import { TransferError } from '../../../common/transfer_error';
+import { MOST_LEVELS } from '../../../local/tree_stamp';
+import type { TreeMemory } from '../tree_memory';
 import type { Reason, SkippedFiles } from './skipped_files';
 
 export type FoundFile = Pick<FolderEntry, 'path' | 'size' | 'rights' | 'changed'>;

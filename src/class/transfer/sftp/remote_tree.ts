@@ -1,6 +1,6 @@
 import { posix } from 'node:path';
-import { isBesideName } from '../../common/beside_name';
-import { TransferError } from '../../common/transfer_error';
+import { isBesideName } from '../../../common/beside_name';
+import { TransferError } from '../../../common/transfer_error';
 import {
   checkedName,
   checkedPath,
@@ -8,12 +8,12 @@ import {
   MOST_LEVELS,
   type NodeMetadata,
   refuseUnsafe,
-} from '../../local/tree_stamp';
-import { isRefused, type RemoteFiles } from '../server/remote_files';
-import type { RemoteFileEntry, RemoteStats } from '../server/remote_stats';
-import { STATUS_CODE } from '../server/sftp_numbers';
-import type { AssertCurrent } from './execution';
-import { TreeMemory } from './tree_memory';
+} from '../../../local/tree_stamp';
+import { isRefused, type RemoteFiles } from '../../server/remote_files';
+import type { RemoteFileEntry, RemoteStats } from '../../server/remote_stats';
+import { STATUS_CODE } from '../../server/sftp_numbers';
+import type { AssertCurrent } from '../execution';
+import { TreeMemory } from '../tree_memory';
 
 /** A far server's answers take their time, so some directories are read side by side. */
 const DIRECTORIES_AT_ONCE = 8;

@@ -1,11 +1,11 @@
 /** What a transfer over FTP moves: one file or folder that somebody has asked for. */
-import { Refusal } from '../../common/errors';
-import { say } from '../../common/say';
-import type { TreeMemory } from '../transfer/tree_memory';
-import type { ArrivedFiles } from './arrived_files';
-import type { TransferOptions } from './data_transfer';
+import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
+import type { TransferOptions } from '../../ftp/data_transfer';
+import type { KeepPart } from '../../ftp/store_file';
+import type { ArrivedFiles } from '../arrived_files';
+import type { TreeMemory } from '../tree_memory';
 import type { SkippedFiles } from './skipped_files';
-import type { KeepPart } from './store_file';
 
 /** What an earlier attempt has left for this one, and this one leaves for the next. */
 export interface Attempt {

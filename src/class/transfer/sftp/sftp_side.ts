@@ -1,10 +1,10 @@
-import type { RemoteFiles } from '../server/remote_files';
-import type { RemoteStats } from '../server/remote_stats';
-import type { AssertCurrent } from './execution';
-import { kindOf } from './node_kind';
+import type { RemoteFiles } from '../../server/remote_files';
+import type { RemoteStats } from '../../server/remote_stats';
+import { type ReadPiece, remotePieces } from '../../storage/watch_source';
+import type { AssertCurrent } from '../execution';
+import { kindOf } from '../node_kind';
+import { type Look, type Node, type NodeInTree, type RemoteSide, Side } from '../side';
 import { remoteMetadata, walkRemoteTree } from './remote_tree';
-import { type Look, type Node, type NodeInTree, type RemoteSide, Side } from './side';
-import { type ReadPiece, remotePieces } from './watch_source';
 
 const TEMPORARY_FOLDER = '/tmp';
 

@@ -1,15 +1,15 @@
 /** A folder's content as transfers see it, the same on both sides. */
 import { join } from 'node:path';
-import type { TransferErrorCode } from '../../common/transfer_error';
-import type { FoundNode } from '../../native/local_tree';
-import { nativeHelper } from '../process/native_helper';
-import type { RemoteFiles } from '../server/remote_files';
-import type { RemoteStats } from '../server/remote_stats';
-import type { AssertCurrent } from './execution';
-import { choiceOf, type LeftOut } from './left_out';
+import type { TransferErrorCode } from '../../../common/transfer_error';
+import type { FoundNode } from '../../../native/local_tree';
+import { nativeHelper } from '../../process/native_helper';
+import type { RemoteFiles } from '../../server/remote_files';
+import type { RemoteStats } from '../../server/remote_stats';
+import type { AssertCurrent } from '../execution';
+import { choiceOf, type LeftOut } from '../left_out';
+import type { TreeMemory } from '../tree_memory';
+import type { LeftOutRecord } from '../types';
 import { type TreeEntry, walkRemoteTree } from './remote_tree';
-import type { TreeMemory } from './tree_memory';
-import type { LeftOutRecord } from './types';
 
 export interface TreeNode extends FoundNode {
   path: string;

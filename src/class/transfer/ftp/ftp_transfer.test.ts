@@ -3,17 +3,17 @@ import { mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSy
 import { join } from 'node:path';
 import { kill } from 'node:process';
 import { describe, expect, test, vi } from 'vitest';
-import { useFtp } from '../../../test/peers/ftp_calls';
-import { hurryTime } from '../../../test/peers/hurried_time';
-import { agreeing } from '../../../test/peers/person';
-import { startSocksProxy } from '../../../test/peers/proxies';
-import { startSlowLine } from '../../../test/peers/slow_line';
-import { until } from '../../../test/peers/until';
-import { accessToFtp, canRunFtpServer, startFtpServer } from '../../../test/peers/vsftpd';
-import { Ftp, FtpOperator } from '../../services/ftp';
-import { Proxy as Proxies } from '../../services/proxy';
-import { Sftp } from '../../services/sftp';
-import type { TransferTaskDto } from './types';
+import { useFtp } from '../../../../test/peers/ftp_calls';
+import { hurryTime } from '../../../../test/peers/hurried_time';
+import { agreeing } from '../../../../test/peers/person';
+import { startSocksProxy } from '../../../../test/peers/proxies';
+import { startSlowLine } from '../../../../test/peers/slow_line';
+import { until } from '../../../../test/peers/until';
+import { accessToFtp, canRunFtpServer, startFtpServer } from '../../../../test/peers/vsftpd';
+import { Ftp, FtpOperator } from '../../../services/ftp';
+import { Proxy as Proxies } from '../../../services/proxy';
+import { Sftp } from '../../../services/sftp';
+import type { TransferTaskDto } from '../types';
 
 const { ends, given, told, open, names, handles } = useFtp();
 

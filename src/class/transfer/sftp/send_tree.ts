@@ -1,17 +1,17 @@
 import { readlink } from 'node:fs/promises';
 import { posix } from 'node:path';
-import { systemPath, textOfPath } from '../../common/byte_names';
-import { eachAtOnce } from '../../common/each_at_once';
-import { ORDINARY_RIGHTS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
-import { TransferError } from '../../common/transfer_error';
-import type { OpenServer } from '../server/open_server';
-import { isRefused, type RemoteFiles } from '../server/remote_files';
-import type { RemoteStats } from '../server/remote_stats';
-import { type Content, putFile, sendNew } from '../sftp/put_file';
-import { besidePath, replaceName } from '../sftp/take_place';
-import { withCopyBeside } from '../storage/files_beside';
+import { systemPath, textOfPath } from '../../../common/byte_names';
+import { eachAtOnce } from '../../../common/each_at_once';
+import { ORDINARY_RIGHTS, OWNER_FILLS_FOLDER } from '../../../common/file_rights';
+import { TransferError } from '../../../common/transfer_error';
+import type { OpenServer } from '../../server/open_server';
+import { isRefused, type RemoteFiles } from '../../server/remote_files';
+import type { RemoteStats } from '../../server/remote_stats';
+import { type Content, putFile, sendNew } from '../../sftp/put_file';
+import { besidePath, replaceName } from '../../sftp/take_place';
+import { withCopyBeside } from '../../storage/files_beside';
+import type { RequireUnchanged } from '../../storage/watch_source';
 import { FILES_AT_ONCE, ofKind, REQUESTS_AT_ONCE, type TreeNode } from './tree_nodes';
-import type { RequireUnchanged } from './watch_source';
 
 export interface TreeTarget {
   files: RemoteFiles;

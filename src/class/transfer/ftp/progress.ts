@@ -1,4 +1,4 @@
-import { TransferProgress } from './data_transfer';
+import { TransferProgress } from '../../ftp/data_transfer';
 
 /** The page is told at most so often. Each file of a folder of small ones would be too much for it. */
 const NEWS_EVERY_MS = 200;

@@ -3,16 +3,16 @@ import { once } from 'node:events';
 import { constants, createReadStream } from 'node:fs';
 import { access, lstat, readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { systemPath, textOfPath } from '../../common/byte_names';
-import { Refusal } from '../../common/errors';
-import { ORDINARY_RIGHTS } from '../../common/file_rights';
-import { say } from '../../common/say';
-import { nullWhenMissing } from '../../common/transfer_error';
-import { localMetadata } from '../../local/tree_stamp';
-import { localPieces, watchSource } from '../transfer/watch_source';
+import { systemPath, textOfPath } from '../../../common/byte_names';
+import { Refusal } from '../../../common/errors';
+import { ORDINARY_RIGHTS } from '../../../common/file_rights';
+import { say } from '../../../common/say';
+import { nullWhenMissing } from '../../../common/transfer_error';
+import { localMetadata } from '../../../local/tree_stamp';
+import { COPIED_BYTES, type Content, inMemory, type OpenFile } from '../../ftp/store_file';
+import { localPieces, watchSource } from '../../storage/watch_source';
 import type { FolderEntry } from './folder_tree';
 import type { Reason } from './skipped_files';
-import { COPIED_BYTES, type Content, inMemory, type OpenFile } from './store_file';
 
 /** So much of a file is read at once: few large pieces keep a fast line busy. */
 const PIECE_BYTES = 1024 * 1024;

@@ -1,31 +1,31 @@
 /** What the FTP screen sends and fetches goes into the one queue of transfers, and is waited for. */
 import { basename, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
-import { Refusal } from '../../common/errors';
-import { say, sayNames } from '../../common/say';
+import { Refusal } from '../../../common/errors';
+import { say, sayNames } from '../../../common/say';
 import {
   FTP_CANCELED,
   FtpFileType,
   type FtpRemoteItem,
   type FtpReplacement,
   FtpUploadSource,
-} from '../../types/ftp_session';
-import { requirePath } from '../sftp/remote_path';
-import type { TransferItem } from '../transfer/execution';
-import { ftpConnection } from '../transfer/ftp_connection';
-import { FtpTransfer } from '../transfer/ftp_transfer';
-import { newTask } from '../transfer/new_task';
-import { AGREED_BEFOREHAND } from '../transfer/state';
-import { transfers } from '../transfer/transfers';
-import type { TransferDirection } from '../transfer/types';
+} from '../../../types/ftp_session';
+import { fromRoot } from '../../ftp/files';
+import { namesIn } from '../../ftp/listing';
+import { type FtpLine, type FtpSession, ftpSessions } from '../../ftp/sessions';
+import type { TransferLine } from '../../ftp/transfer_lines';
+import { requirePath } from '../../remote_path';
+import type { TransferItem } from '../execution';
+import { newTask } from '../new_task';
+import { AGREED_BEFOREHAND } from '../state';
+import { transfers } from '../transfers';
+import type { TransferDirection } from '../types';
 import { withoutCase } from './alike_names';
 import { downloadItem, requireItems } from './downloads';
-import { fromRoot } from './files';
-import { namesIn } from './listing';
+import { ftpConnection } from './ftp_connection';
+import { FtpTransfer } from './ftp_transfer';
 import type { Agreement, MovedItem } from './moved_item';
 import { SentPaths } from './sent_paths';
-import { type FtpLine, type FtpSession, ftpSessions } from './sessions';
-import type { TransferLine } from './transfer_lines';
 import { requirePaths, uploadItem } from './uploads';
 
 interface Asked extends TransferItem {

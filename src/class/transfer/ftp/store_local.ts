@@ -1,15 +1,15 @@
 /** How one file of this machine gets its name on a server. */
 import { posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
-import { Refusal } from '../../common/errors';
-import { say } from '../../common/say';
-import { TransferError } from '../../common/transfer_error';
-import type { FtpCommands } from './commands';
-import { listedAs } from './listing';
-import { findListed, isChangedSince } from './new_file';
-import { whileSending } from './on_their_way';
-import { FtpRefusal } from './refusals';
-import type { FtpLine } from './sessions';
+import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
+import { TransferError } from '../../../common/transfer_error';
+import type { FtpCommands } from '../../ftp/commands';
+import { listedAs } from '../../ftp/listing';
+import { findListed, isChangedSince } from '../../ftp/new_file';
+import { whileSending } from '../../ftp/on_their_way';
+import { FtpRefusal } from '../../ftp/refusals';
+import type { FtpLine } from '../../ftp/sessions';
 import {
   COPIED_BYTES,
   type Content,
@@ -17,7 +17,7 @@ import {
   PartRemains,
   type StoreOptions,
   storeFile,
-} from './store_file';
+} from '../../ftp/store_file';
 
 /** The replies to an upload into a place where this login may not write. */
 const NOT_TAKEN = [550, 553];

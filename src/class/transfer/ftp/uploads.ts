@@ -1,24 +1,24 @@
 import { stat } from 'node:fs/promises';
 import { basename, posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
-import { systemPath } from '../../common/byte_names';
-import { requireHandle } from '../../common/common';
-import { Refusal } from '../../common/errors';
-import { ORDINARY_RIGHTS } from '../../common/file_rights';
-import { nothingChosen } from '../../common/nothing_chosen';
-import { say } from '../../common/say';
-import { TransferError } from '../../common/transfer_error';
-import { type FtpUploadCheck, FtpUploadSource } from '../../types/ftp_session';
-import { requirePath } from '../sftp/remote_path';
-import { fromRoot } from './files';
+import { systemPath } from '../../../common/byte_names';
+import { requireHandle } from '../../../common/common';
+import { Refusal } from '../../../common/errors';
+import { ORDINARY_RIGHTS } from '../../../common/file_rights';
+import { nothingChosen } from '../../../common/nothing_chosen';
+import { say } from '../../../common/say';
+import { TransferError } from '../../../common/transfer_error';
+import { type FtpUploadCheck, FtpUploadSource } from '../../../types/ftp_session';
+import { fromRoot } from '../../ftp/files';
+import { listedAs, namesIn } from '../../ftp/listing';
+import { type FtpLine, ftpSessions } from '../../ftp/sessions';
+import { NameTaken } from '../../ftp/store_file';
+import { requirePath } from '../../remote_path';
 import { readTree } from './folder_tree';
 import { storeFolder } from './folder_upload';
-import { listedAs, namesIn } from './listing';
 import { contentOf, listLocal, reasonHere } from './local_content';
 import { type Agreement, type MovedItem, type MoveOptions, requireOwnNames } from './moved_item';
 import type { SentPaths } from './sent_paths';
-import { type FtpLine, ftpSessions } from './sessions';
-import { NameTaken } from './store_file';
 import { storeLocal } from './store_local';
 
 /** Asks for what to upload, and says which names are taken there. */

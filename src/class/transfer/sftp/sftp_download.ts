@@ -2,29 +2,30 @@ import { constants } from 'node:fs';
 import { access, chmod, lstat, mkdir, readdir, rename, rm, symlink, utimes } from 'node:fs/promises';
 import { basename, dirname, join, posix } from 'node:path';
 import pLimit from 'p-limit';
-import { newBesideName } from '../../common/beside_name';
-import { systemPath } from '../../common/byte_names';
-import { eachAtOnce } from '../../common/each_at_once';
-import { FETCHED_RIGHTS, OWNER_FILLS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
-import type { TransferErrorCode } from '../../common/transfer_error';
-import { nullWhenMissing, TransferError, transferErrorCode } from '../../common/transfer_error';
-import { isLocalName } from '../../local/path';
-import { realPathOf } from '../../local/real_path';
-import type { NodeMetadata } from '../../local/tree_stamp';
-import type { UnpackRequest } from '../../native/archives';
-import type { Unfit } from '../../native/unfit';
-import { THIS_MACHINE } from '../place';
-import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
-import { isNotRun } from '../server/command';
-import { isRefused } from '../server/remote_files';
-import type { OpenLocalFile } from '../server/thread/thread_client';
-import { escapePath } from '../sftp/remote_path';
-import { besidePath } from '../sftp/take_place';
-import { withCopyBeside } from '../storage/files_beside';
-import { CopyBeside, type KeptPart } from '../storage/kept_part';
-import { putHere } from '../storage/put_here';
-import { removeBesideHere } from '../storage/remove_beside_here';
-import { leftToMove } from './left_out';
+import { newBesideName } from '../../../common/beside_name';
+import { systemPath } from '../../../common/byte_names';
+import { eachAtOnce } from '../../../common/each_at_once';
+import { FETCHED_RIGHTS, OWNER_FILLS, OWNER_FILLS_FOLDER } from '../../../common/file_rights';
+import type { TransferErrorCode } from '../../../common/transfer_error';
+import { nullWhenMissing, TransferError, transferErrorCode } from '../../../common/transfer_error';
+import { isLocalName } from '../../../local/path';
+import { realPathOf } from '../../../local/real_path';
+import type { NodeMetadata } from '../../../local/tree_stamp';
+import type { UnpackRequest } from '../../../native/archives';
+import type { Unfit } from '../../../native/unfit';
+import { THIS_MACHINE } from '../../place';
+import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../../process/native_helper';
+import { escapePath } from '../../remote_path';
+import { isNotRun } from '../../server/command';
+import { isRefused } from '../../server/remote_files';
+import type { OpenLocalFile } from '../../server/thread/thread_client';
+import { besidePath } from '../../sftp/take_place';
+import { withCopyBeside } from '../../storage/files_beside';
+import { CopyBeside, type KeptPart } from '../../storage/kept_part';
+import { putHere } from '../../storage/put_here';
+import { removeBesideHere } from '../../storage/remove_beside_here';
+import { localPieces, type ReadPiece, remotePieces, watchSource } from '../../storage/watch_source';
+import { leftToMove } from '../left_out';
 import { remoteMetadata } from './remote_tree';
 import {
   ARCHIVE,
@@ -50,7 +51,6 @@ import {
   sortOut,
   type TreeNode,
 } from './tree_nodes';
-import { localPieces, type ReadPiece, remotePieces, watchSource } from './watch_source';
 
 /** Servers give no more at once of a file whose size they don't tell. */
 const PART_BYTES = 32 * 1024;

@@ -1,20 +1,20 @@
 import { posix } from 'node:path';
 import pLimit from 'p-limit';
-import { FtpFileType } from '../../types/ftp_session';
-import { downloadItem } from '../ftp/downloads';
-import { namesIn } from '../ftp/listing';
-import type { MovedItem } from '../ftp/moved_item';
-import { SentPaths } from '../ftp/sent_paths';
-import type { FtpSession } from '../ftp/sessions';
-import { tidyServer } from '../ftp/tidy_server';
-import { FILES_AT_ONCE, type TransferLine } from '../ftp/transfer_lines';
-import { uploadItem } from '../ftp/uploads';
-import { isTidy } from '../storage/files_beside';
-import type { TransferConnection } from './connection';
-import type { TransferOrder } from './execution';
+import { FtpFileType } from '../../../types/ftp_session';
+import { namesIn } from '../../ftp/listing';
+import type { FtpSession } from '../../ftp/sessions';
+import { tidyServer } from '../../ftp/tidy_server';
+import { FILES_AT_ONCE, type TransferLine } from '../../ftp/transfer_lines';
+import { isTidy } from '../../storage/files_beside';
+import type { TransferConnection } from '../connection';
+import type { TransferOrder } from '../execution';
+import { localPaths } from '../targets';
+import { downloadItem } from './downloads';
 import { FtpSide } from './ftp_side';
 import { FtpTransfer } from './ftp_transfer';
-import { localPaths } from './targets';
+import type { MovedItem } from './moved_item';
+import { SentPaths } from './sent_paths';
+import { uploadItem } from './uploads';
 
 const connections = new WeakMap<FtpSession, TransferConnection>();
 

@@ -1,9 +1,9 @@
 /** A wait that ends stops nothing: what was asked for may still happen on the server. */
-import { unlessSilent } from '../../common/silence_limit';
-import { TransferError } from '../../common/transfer_error';
-import { untilAborted } from '../../common/until_aborted';
-import type { ServerClient } from '../server/connection';
-import { RemoteFiles } from '../server/remote_files';
+import { unlessSilent } from '../../../common/silence_limit';
+import { TransferError } from '../../../common/transfer_error';
+import { untilAborted } from '../../../common/until_aborted';
+import type { ServerClient } from '../../server/connection';
+import { RemoteFiles } from '../../server/remote_files';
 
 interface Patience {
   /** Until then an answer is waited for as long as the line stands; without it no longer than a server may be silent. */

@@ -1,25 +1,25 @@
 /** How a folder of this machine goes to a server, file by file. */
 import { basename, join, posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
-import { eachAtOnce } from '../../common/each_at_once';
-import { Refusal } from '../../common/errors';
-import { say } from '../../common/say';
-import { isTargetChanged } from '../../common/transfer_error';
-import type { NewFiles } from '../storage/files_beside';
+import { eachAtOnce } from '../../../common/each_at_once';
+import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
+import { isTargetChanged } from '../../../common/transfer_error';
+import { compareArrived } from '../../ftp/compare_arrived';
+import { MINUTE_MS, namesIn, timesIn } from '../../ftp/listing';
+import { isChangedSince, limitFolder, whatIsMade } from '../../ftp/new_file';
+import type { FtpLine } from '../../ftp/sessions';
+import { inMemory, isStored, NameTaken, PartRemains, replaceLink, whileNoted } from '../../ftp/store_file';
+import { FILES_AT_ONCE } from '../../ftp/transfer_lines';
+import type { NewFiles } from '../../storage/files_beside';
 import { AlikeNames } from './alike_names';
-import { compareArrived } from './compare_arrived';
 import type { FolderTree, FoundFile } from './folder_tree';
-import { MINUTE_MS, namesIn, timesIn } from './listing';
 import { contentOf, reasonHere } from './local_content';
 import type { EarlierAttempts, MoveOptions } from './moved_item';
-import { isChangedSince, limitFolder, whatIsMade } from './new_file';
 import { isSmall, type ReadFile, readAhead } from './read_ahead';
 import type { SentPaths } from './sent_paths';
-import type { FtpLine } from './sessions';
 import type { SkippedFiles } from './skipped_files';
-import { inMemory, isStored, NameTaken, PartRemains, replaceLink, whileNoted } from './store_file';
 import { isNotTaken, requireFolderOf, type Standing, storeLocal } from './store_local';
-import { FILES_AT_ONCE } from './transfer_lines';
 
 /**
  * So many new files are noted at once before they are sent. One by one that would take a tenth of the time of sending

@@ -3,25 +3,30 @@ import { constants, createWriteStream, fdatasync, type Stats, type WriteStream }
 import { access, chmod, lstat, mkdir, readdir, stat, utimes } from 'node:fs/promises';
 import { basename, dirname, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
-import { newBesideName } from '../../common/beside_name';
-import { systemPath, textOfPath } from '../../common/byte_names';
-import { requireHandle } from '../../common/common';
-import { eachAtOnce } from '../../common/each_at_once';
-import { Refusal } from '../../common/errors';
-import { FETCHED_RIGHTS, OWNER_FILLS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
-import { nothingChosen } from '../../common/nothing_chosen';
-import { say } from '../../common/say';
-import { isTargetChanged, TransferError } from '../../common/transfer_error';
-import { localMetadata } from '../../local/tree_stamp';
-import { type FtpDownloadCheck, FtpFileType, type FtpRemoteItem } from '../../types/ftp_session';
-import { THIS_MACHINE } from '../place';
-import { CopyBeside, type KeptPart } from '../storage/kept_part';
-import { putHere } from '../storage/put_here';
-import { removeBesideHere } from '../storage/remove_beside_here';
+import { newBesideName } from '../../../common/beside_name';
+import { systemPath, textOfPath } from '../../../common/byte_names';
+import { requireHandle } from '../../../common/common';
+import { eachAtOnce } from '../../../common/each_at_once';
+import { Refusal } from '../../../common/errors';
+import { FETCHED_RIGHTS, OWNER_FILLS, OWNER_FILLS_FOLDER } from '../../../common/file_rights';
+import { nothingChosen } from '../../../common/nothing_chosen';
+import { say } from '../../../common/say';
+import { isTargetChanged, TransferError } from '../../../common/transfer_error';
+import { localMetadata } from '../../../local/tree_stamp';
+import { type FtpDownloadCheck, FtpFileType, type FtpRemoteItem } from '../../../types/ftp_session';
+import { childPath, type FtpCommands } from '../../ftp/commands';
+import { timeOf, timesIn } from '../../ftp/listing';
+import { findListed, rightsOf } from '../../ftp/new_file';
+import { FtpRefusal } from '../../ftp/refusals';
+import { type FtpLine, ftpSessions } from '../../ftp/sessions';
+import { COPIED_BYTES, NameTaken } from '../../ftp/store_file';
+import { FILES_AT_ONCE } from '../../ftp/transfer_lines';
+import { THIS_MACHINE } from '../../place';
+import { CopyBeside, type KeptPart } from '../../storage/kept_part';
+import { putHere } from '../../storage/put_here';
+import { removeBesideHere } from '../../storage/remove_beside_here';
 import { AlikeNames, withoutCase } from './alike_names';
-import { childPath, type FtpCommands } from './commands';
 import { type FolderEntry, type FolderTree, type FoundFile, readTree } from './folder_tree';
-import { timeOf, timesIn } from './listing';
 import {
   type Agreement,
   type Attempt,
@@ -29,12 +34,7 @@ import {
   type MoveOptions,
   requireOwnNames,
 } from './moved_item';
-import { findListed, rightsOf } from './new_file';
-import { FtpRefusal } from './refusals';
-import { type FtpLine, ftpSessions } from './sessions';
 import type { SkippedFiles } from './skipped_files';
-import { COPIED_BYTES, NameTaken } from './store_file';
-import { FILES_AT_ONCE } from './transfer_lines';
 
 /** So much of a file is written to the disk at once, which takes few large pieces faster than many small ones. */
 const PIECE_BYTES = 1024 * 1024;

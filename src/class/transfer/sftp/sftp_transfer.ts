@@ -1,26 +1,26 @@
 import { createHash } from 'node:crypto';
 import { posix } from 'node:path';
-import { eachAtOnce } from '../../common/each_at_once';
-import { OWNER_FILLS } from '../../common/file_rights';
-import type { TransferErrorCode } from '../../common/transfer_error';
-import { TransferError, transferErrorCode } from '../../common/transfer_error';
-import type { NodeMetadata } from '../../local/tree_stamp';
-import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
-import { type CommandResult, isNotRun, runCommand } from '../server/command';
-import type { ServerClient } from '../server/connection';
-import type { RemoteFiles } from '../server/remote_files';
-import type { OpenLocalFile } from '../server/thread/thread_client';
-import { escapePath } from '../sftp/remote_path';
-import type { SftpSession } from '../sftp/session';
-import { IN_TASK } from '../storage/files_beside';
-import { KeptPart } from '../storage/kept_part';
+import { eachAtOnce } from '../../../common/each_at_once';
+import { OWNER_FILLS } from '../../../common/file_rights';
+import type { TransferErrorCode } from '../../../common/transfer_error';
+import { TransferError, transferErrorCode } from '../../../common/transfer_error';
+import type { NodeMetadata } from '../../../local/tree_stamp';
+import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../../process/native_helper';
+import { escapePath } from '../../remote_path';
+import { type CommandResult, isNotRun, runCommand } from '../../server/command';
+import type { ServerClient } from '../../server/connection';
+import type { RemoteFiles } from '../../server/remote_files';
+import type { OpenLocalFile } from '../../server/thread/thread_client';
+import type { SftpSession } from '../../sftp/session';
+import { IN_TASK } from '../../storage/files_beside';
+import { KeptPart } from '../../storage/kept_part';
+import { endsAlike, type ReadPiece } from '../../storage/watch_source';
+import type { TransferOrder } from '../execution';
+import { isOfOneFile } from '../left_out';
+import { RunningTransfer } from '../running_transfer';
 import { filesInTime, inTime } from './bounded_wait';
-import type { TransferOrder } from './execution';
-import { isOfOneFile } from './left_out';
-import { RunningTransfer } from './running_transfer';
 import { bandwidthOf } from './shared_bandwidth';
 import { compareTrees, folderOf, type isSameFile, type TreeNode } from './tree_nodes';
-import { endsAlike, type ReadPiece } from './watch_source';
 
 /**
  * Files from this size on, in bytes, go on after a cut. A smaller one is sent anew faster than its part could be

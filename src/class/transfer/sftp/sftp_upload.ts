@@ -2,27 +2,34 @@ import { lstat, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
 import pLimit from 'p-limit';
-import { newBesideName } from '../../common/beside_name';
-import { systemPath } from '../../common/byte_names';
-import { eachAtOnce } from '../../common/each_at_once';
-import { ORDINARY_RIGHTS, OWNER_FILLS } from '../../common/file_rights';
-import { nullWhenMissing, TransferError, transferErrorCode } from '../../common/transfer_error';
-import { localMetadata } from '../../local/tree_stamp';
-import { THIS_MACHINE } from '../place';
-import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
-import { isNotRun } from '../server/command';
-import { isRefused } from '../server/remote_files';
-import type { RemoteStats } from '../server/remote_stats';
-import type { OpenLocalFile } from '../server/thread/thread_client';
-import { mergeFolder } from '../sftp/merge_folder';
-import { type Content, contentOf, findPutTarget, type PutTarget, putAt, sendNew } from '../sftp/put_file';
-import { escapePath } from '../sftp/remote_path';
-import { besidePath } from '../sftp/take_place';
-import { removeBeside, removeTree } from '../sftp/trees';
-import { withCopyBeside } from '../storage/files_beside';
-import type { KeptPart } from '../storage/kept_part';
-import { leftToMove } from './left_out';
-import { kindOf } from './node_kind';
+import { newBesideName } from '../../../common/beside_name';
+import { systemPath } from '../../../common/byte_names';
+import { eachAtOnce } from '../../../common/each_at_once';
+import { ORDINARY_RIGHTS, OWNER_FILLS } from '../../../common/file_rights';
+import { nullWhenMissing, TransferError, transferErrorCode } from '../../../common/transfer_error';
+import { localMetadata } from '../../../local/tree_stamp';
+import { THIS_MACHINE } from '../../place';
+import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../../process/native_helper';
+import { escapePath } from '../../remote_path';
+import { isNotRun } from '../../server/command';
+import { isRefused } from '../../server/remote_files';
+import type { RemoteStats } from '../../server/remote_stats';
+import type { OpenLocalFile } from '../../server/thread/thread_client';
+import { mergeFolder } from '../../sftp/merge_folder';
+import { type Content, contentOf, findPutTarget, type PutTarget, putAt, sendNew } from '../../sftp/put_file';
+import { besidePath } from '../../sftp/take_place';
+import { removeBeside, removeTree } from '../../sftp/trees';
+import { withCopyBeside } from '../../storage/files_beside';
+import type { KeptPart } from '../../storage/kept_part';
+import {
+  localPieces,
+  type ReadPiece,
+  type RequireUnchanged,
+  remotePieces,
+  watchLocal,
+} from '../../storage/watch_source';
+import { leftToMove } from '../left_out';
+import { kindOf } from '../node_kind';
 import { remoteMetadata } from './remote_tree';
 import { giveName, SentTree } from './send_tree';
 import {
@@ -48,7 +55,6 @@ import {
   sortOut,
   type TreeNode,
 } from './tree_nodes';
-import { localPieces, type ReadPiece, type RequireUnchanged, remotePieces, watchLocal } from './watch_source';
 
 interface ContentOptions extends MovedFile {
   modified?: number;
