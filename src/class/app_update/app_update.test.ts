@@ -26,7 +26,7 @@ import { isLaterVersion } from '../version_order';
 import { AppUpdate } from './app_update';
 import { signedText } from './feed';
 
-// The real one waits for this process to end.
+// The real module waits for the end of this process.
 vi.mock(import('../../common/restart'));
 
 const { publicKey, privateKey } = generateKeyPairSync('ed25519');
@@ -52,7 +52,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-/** An installed copy of version 3.2.0, and a feed with a newer one. */
+/** Makes an installed copy of version 3.2.0, and a feed with a newer one. */
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'kv-update-test-'));
   const appPath = join(folder, 'program');
@@ -81,7 +81,7 @@ beforeEach(async () => {
   return () => rmSync(folder, { recursive: true, force: true });
 });
 
-/** As the release script packs it, with a shell script for Node. */
+/** Packs a release as the release script does, with a shell script in place of Node. */
 function makeRelease(at: string, build: string, node = 'exit 0'): string {
   const main = join(at, 'dist', build, 'main');
   for (const part of [main, join(at, 'bin'), join(at, 'scripts')]) mkdirSync(part, { recursive: true });
@@ -129,7 +129,7 @@ test('a genuine newer version is tried by the next start, and what runs loses no
   expect(readFileSync(join(installed, 'dist/current'), 'utf8')).toBe('dist/1/node\n1\n');
   expect(readFileSync(join(installed, 'bin/kv-term'), 'utf8')).toContain('"2 $*"');
   expect(files(installed)).toEqual([...before, 'dist/2', 'dist/2/main', 'dist/2/node', 'dist/next'].sort());
-  // Somebody who asks again must not get it unpacked anew while the program ends for it.
+  // The update isn't unpacked again if the person asks once more while the program is about to end.
   await updater.start();
   expect(events.at(-1)).toMatchObject({ status: UpdateStatus.DOWNLOADED });
   await until(() => expect(common.shell?.quit).toHaveBeenCalled());
@@ -180,7 +180,7 @@ test.each([
       mkdirSync(join(parts, 'a'), { recursive: true });
       writeFileSync(join(parts, 'a/b'), 'below');
       writeFileSync(join(parts, 'c'), 'beside');
-      // A file stands where a later entry wants a folder.
+      // This file has the name of a folder that a later entry needs.
       const file = join(folder, 'parts.tar.gz');
       const onWriteEntry = (entry: { path: string }) => {
         if (entry.path === 'c') entry.path = 'a';

@@ -13,15 +13,15 @@ import { isLaterVersion } from '../version_order';
 import { download, readFeed } from './feed';
 import { findInstallation, install } from './installation';
 
-/** What the person gets to read the last message before the program ends. */
+/** The time for the person to read the last message before the program ends. */
 const QUIT_DELAY_MS = 2000;
 
 /** Brings the program to the newest version when the person asks for it. */
 export class AppUpdate {
   private running: Promise<void> | undefined;
-  /** A newer build lies beside the one that runs, and the next start tries it. */
+  /** True when a newer build is installed beside the running one. The next start tries it. */
   private isPrepared = false;
-  /** The person waits for it, and expects the program to end. */
+  /** True while the person waits for the update, and expects the program to end. */
   private isAwaited = false;
   private quitting: NodeJS.Timeout | undefined;
 
@@ -34,7 +34,7 @@ export class AppUpdate {
     return (await requestCloud<Release[]>({ path: '/client/versions' })).data;
   }
 
-  /** Answers once the run has begun, or has ended early; the rest arrives as events. */
+  /** Settles once the update has begun, or has ended early. Everything else is reported by events. */
   async start(): Promise<void> {
     this.isAwaited = true;
     if (this.isPrepared) this.quitForUpdate();
@@ -53,7 +53,10 @@ export class AppUpdate {
     }
   }
 
-  /** Whoever works on meanwhile isn't torn away: the newer build waits for the next start. */
+  /**
+   * Call this when the person goes on working. The program then doesn't end by itself, and the newer build
+   * waits for the next start.
+   */
   leave(): void {
     this.isAwaited = false;
   }
@@ -74,7 +77,7 @@ export class AppUpdate {
         message: say('UPDATE_FOUND', { version: release.version }),
       });
       const folder = join(facts.userData, 'updates');
-      // A download that ended with the program would stay for good.
+      // Removes a download that was cut off when the program ended, since nothing else would.
       await rm(folder, { recursive: true, force: true });
       await mkdir(folder, { recursive: true });
       const archive = join(folder, release.file);
@@ -87,10 +90,10 @@ export class AppUpdate {
     }
   }
 
-  /** Unsaved work may hold the quit back; the person then asks for the update once more. */
+  /** Unsaved work may keep the program from ending. The person then has to ask for the update again. */
   private quitForUpdate(): void {
     this.notify({ status: UpdateStatus.DOWNLOADED, message: say('UPDATE_DOWNLOADED') });
-    // A second quit would count as the person's answer to what the first one asks.
+    // A second quit would count as the person's answer to the question that the first one has opened.
     clearTimeout(this.quitting);
     this.quitting = setTimeout(() => {
       if (!this.isAwaited) return;
@@ -100,7 +103,7 @@ export class AppUpdate {
     }, QUIT_DELAY_MS);
   }
 
-  /** Each figure once: a fast download brings thousands of pieces. */
+  /** Reports each percentage only once, since a fast download arrives in thousands of pieces. */
   private progressReporter(): (percent: number) => void {
     let last = '';
     return (percent) => {

@@ -1,6 +1,6 @@
 /**
- * A program of its own: ends well if this build can run on this system. Its compiled packages fail where the system,
- * or the Node that starts it, is not the one that they were made for.
+ * This program succeeds if the build can run on this system. Its compiled packages don't load if they were
+ * made for another system or another version of Node.
  */
 import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
@@ -9,13 +9,13 @@ import koffi from 'koffi';
 import { NO_FAILURE } from '../../common/builds';
 import { loadNativeModule } from '../local_terminal/pty/native_module';
 
-/** What one of its scripts may take to load on a busy machine. */
+/** The time that one of the build's scripts may take to load on a busy machine. */
 const LOADED_WITHIN_MS = 20_000;
 
 new Database(':memory:').close();
 koffi.sizeof('int');
 if (process.platform !== 'win32') loadNativeModule('pty');
-// If one of these two failed, nobody would be there to start the former build again.
+// Without these two scripts nothing could start the former build again after a failure.
 requireToLoad('--eval', '', '--require', join(import.meta.dirname, 'start.cjs'));
 requireToLoad(join(import.meta.dirname, 'build_watcher.cjs'), String(process.pid));
 

@@ -1,4 +1,4 @@
-/** The update feed: one signed record that names the newest copy of the program, and the copy itself. */
+/** Reads the update feed: a signed record that names the newest release, and the release itself. */
 import { createHash, createPublicKey, verify } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
 import { rm } from 'node:fs/promises';
@@ -10,10 +10,12 @@ import { say } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
 import { isPlainRecord } from '../../rules/records';
 
-/** A service that says nothing for so long won't go on. A large file may take its time. */
+/** A service that sends nothing for this long won't go on. A large file may take longer in all. */
 const SILENCE_LIMIT_MS = 30_000;
 const DIGEST = /^[0-9a-f]{128}$/;
-/** A name and nothing else: it must not lead out of the feed, nor out of the download's folder. */
+/**
+ * Only a plain file name is allowed, so that it can't lead out of the feed, or out of the download folder.
+ */
 const FILE_NAME = /^[\w][\w.-]*$/;
 
 export interface FeedRelease {
@@ -23,14 +25,18 @@ export interface FeedRelease {
   sha512: string;
 }
 
-/** What the release's signature stands for. */
+/** The text that the release's signature is made for. */
 export function signedText({ version, file, size, sha512 }: FeedRelease): string {
   return [version, file, size, sha512].join('\n');
 }
 
-/** Downloaded code is run, so nothing counts that the maker's key has not signed. */
+/**
+ * Reads the newest release. Downloaded code is run, so a record that isn't signed with the maker's key is
+ * refused.
+ */
 export async function readFeed(feed: string, platform: string, publicKey: string): Promise<FeedRelease> {
-  // Behind the login page of a hotel's network, every address answers with that page.
+  // Before a person has logged in to a hotel's network, every address answers with the login page, which is
+  // no JSON.
   const record: unknown = await request(`${feed}/latest-${platform}.json`, (response) =>
     response.json().catch(() => null),
   );
@@ -42,7 +48,7 @@ export async function readFeed(feed: string, platform: string, publicKey: string
   return record;
 }
 
-/** A copy that is not what the record promises is deleted. */
+/** Downloads a release, and deletes it if it isn't what the record promises. */
 export async function download(
   feed: string,
   release: FeedRelease,
@@ -72,7 +78,7 @@ export async function download(
   }
 }
 
-/** Gives what `read` makes of the answer; `heard` is told of each piece that arrives. */
+/** Gives what `read` makes of the answer. `heard` has to be called for each piece that arrives. */
 async function request<T>(
   address: string,
   read: (response: Response, heard: () => void) => Promise<T>,
@@ -90,7 +96,7 @@ async function request<T>(
   }
 }
 
-/** What the runtime itself says of a lost connection names no reason; its cause does. */
+/** The error for a lost connection names no reason; its cause does. */
 function connectionError(text: string, error: unknown): Error {
   return new Refusal(`${text}：${reasonOf((error as Error).cause ?? error)}`, { cause: error });
 }

@@ -1,4 +1,4 @@
-/** The installed copy of the program, and how it gets a newer build. */
+/** Finds the installed copy of the program, and adds newer builds to it. */
 import { execFile } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
@@ -10,9 +10,12 @@ import { Refusal, reasonIn } from '../../common/errors';
 import { say } from '../../common/say';
 import type { ShellFacts } from '../../shell/types';
 
-/** Comes with every released copy; a copy without it is somebody's working tree and is never changed. */
+/**
+ * This key is part of every released copy. A copy without it is a developer's working tree, and is never
+ * changed.
+ */
 const UPDATE_KEY = 'update_key.pem';
-/** What a release may take to load its compiled packages on a busy machine. */
+/** The time in which a release must load its compiled packages, even on a busy machine. */
 const CHECK_MS = 60_000;
 
 export interface Installation {
@@ -25,27 +28,34 @@ export function findInstallation({ appPath, resourcesPath }: ShellFacts): Instal
   return existsSync(key) ? { folder: appPath, publicKey: readFileSync(key, 'utf8') } : null;
 }
 
-/** The next start then tries the release. Whatever is wrong with it, nothing of the installed copy has changed. */
+/**
+ * Unpacks a release and adds it, so that the next start tries it. If anything is wrong with it, the installed
+ * copy stays as it was.
+ */
 export async function install(archive: string, { folder }: Installation): Promise<void> {
   const dist = join(folder, 'dist');
   dropBrokenOff(dist);
-  // On the same disk, so that one rename puts it in place.
+  // The folder is on the same disk, so that the release can be put in place by renaming it.
   const release = await mkdtemp(join(dist, `${UNPACKED}${process.pid}-`));
   try {
-    // Otherwise a file that can't be written, as on a full disk, would only be missing.
+    // Without `strict`, a file that can't be written, for example on a full disk, would just be missing.
     await extract({ file: archive, cwd: release, strict: true });
     await requireRunnable(release);
-    // After a power cut, the files of a build that has just taken its place could be empty. Other systems go without.
+    // Without this, a power cut could leave empty files in the new build. On systems that lack the command it
+    // is skipped.
     await promisify(execFile)('sync', ['-f', release]).catch(() => {});
     addRelease(release, folder);
   } finally {
-    // After a failure, some of the files are still being written.
+    // After an error, some files may still be being written, so the removal is repeated.
     const patience = { recursive: true, force: true, maxRetries: 10 };
     await Promise.all([archive, release].map((path) => rm(path, patience)));
   }
 }
 
-/** Made for a newer system, it would end without a word once it is all that is left. */
+/**
+ * Checks that the release can run here. One made for a newer system would end without a message, and the old
+ * build may be gone by then.
+ */
 async function requireRunnable(release: string): Promise<void> {
   const [node = '', name = ''] = readEntry(join(release, 'dist'), 'current').split('\n');
   const check = join(release, 'dist', name, 'main', 'build_check.cjs');

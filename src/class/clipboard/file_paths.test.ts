@@ -27,7 +27,7 @@ test('only lists of files give paths, in the words of their platform', () => {
       'file://other/a\nhttp://x/\nfile:///a?b\nfile:///a#b\nfile:///%f\nfile:///a\nfile:///a',
       ['/a'],
     ],
-    // Names from older systems are no UTF-8.
+    // File names from older systems may not be valid UTF-8.
     ['linux', 'text/uri-list', 'file:///%d6%d0', ['/\udcd6\udcd0']],
     ['linux', 'text/plain', '/etc/passwd', []],
     ['freebsd', 'text/uri-list', 'file:///a', []],

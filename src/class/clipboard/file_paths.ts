@@ -1,13 +1,13 @@
 /**
- * Turns what the clipboard holds after a copy in the file manager into local paths. Only formats made
- * for files count: a path that somebody typed and copied is text.
+ * Finds local paths in what the clipboard holds after a copy in the file manager. Only formats for files
+ * count: a path that somebody typed and copied is text.
  */
 import { stat } from 'node:fs/promises';
 import { systemPath } from '../../common/byte_names';
 import { pathOfAddress } from '../../common/file_address';
 
 export interface ClipboardFormatContent {
-  /** As the clipboard names it, parameters such as a charset included. */
+  /** The format's name on the clipboard, including parameters such as a charset. */
   format: string;
   data: Buffer | string;
 }
@@ -15,7 +15,7 @@ export interface ClipboardFormatContent {
 export const MAX_CLIPBOARD_FILE_PATHS = 1000;
 const MAX_WINDOWS_PATH_LENGTH = 32_767;
 const MAX_POSIX_PATH_LENGTH = 32_768;
-/** A path of the greatest length with every character escaped, and some room for the rest. */
+/** Room for a path of the greatest length with every character escaped, and for the rest of the address. */
 const MAX_FILE_URI_LENGTH = MAX_POSIX_PATH_LENGTH * 3 + 2048;
 
 type Parser = (data: Buffer | string) => Iterable<string>;
@@ -25,7 +25,7 @@ const uriList =
   (data) =>
     parseUriList(utf8(data), platform);
 
-/** By platform, in the order in which they are read. */
+/** The formats of each platform, in the order in which they are read. */
 const FORMATS: Record<string, Record<string, Parser>> = {
   win32: {
     CF_HDROP: (data) => splitAtNul(typeof data === 'string' ? data : decodeDropFiles(data)),
@@ -48,12 +48,12 @@ export function getClipboardFileFormats(platform: string): string[] {
   return Object.keys(FORMATS[platform] ?? {});
 }
 
-/** A format's name without its parameters, for comparing. */
+/** The name of a format without its parameters, for comparing. */
 export function baseFormat(format: string): string {
   return (format.split(';')[0] ?? '').trim().toLowerCase();
 }
 
-/** Content that makes no sense gives no path. */
+/** Gives the paths in the contents. Content that can't be read gives none. */
 export function parseClipboardFilePaths(contents: ClipboardFormatContent[], platform: string): string[] {
   const parsers = new Map(
     Object.entries(FORMATS[platform] ?? {}).map(([name, parse]) => [baseFormat(name), parse]),
@@ -68,7 +68,7 @@ export function parseClipboardFilePaths(contents: ClipboardFormatContent[], plat
   return filterAbsoluteClipboardPaths(candidates, platform);
 }
 
-/** The absolute ones, each in the spelling in which it came first. */
+/** Keeps absolute paths only, and each only once, in its first spelling. */
 export function filterAbsoluteClipboardPaths(candidates: string[], platform: string): string[] {
   const isWindows = platform === 'win32';
   const isAbsolute = isWindows ? /^([a-z]:[\\/]|\\\\[^\\/]+[\\/][^\\/]+)/i : /^\//;
@@ -84,15 +84,15 @@ export function filterAbsoluteClipboardPaths(candidates: string[], platform: str
 }
 
 export interface ExistenceLimits {
-  /** Checks that run at the same time. */
+  /** The number of checks that run at the same time. */
   batchSize?: number;
   statTimeoutMs?: number;
   totalTimeoutMs?: number;
 }
 
 /**
- * The files and folders that are there. A check on a hanging network folder cannot be cancelled, so
- * after the first one that runs out of time no further check is started.
+ * Keeps the paths that exist. A check in a network folder that hangs can't be canceled, so after the first
+ * timeout no further check is started.
  */
 export async function filterExistingClipboardFilePaths(
   filePaths: string[],
@@ -112,7 +112,7 @@ export async function filterExistingClipboardFilePaths(
   return present;
 }
 
-/** Null when time has run out. */
+/** Null if there was no answer in time. */
 async function existsWithin(path: string, limit: number): Promise<boolean | null> {
   let timer: NodeJS.Timeout | undefined;
   const timeout = new Promise<null>((resolve) => {
@@ -143,7 +143,7 @@ function splitAtNul(text: string): string[] {
 const DROPFILES_BYTES = 20;
 const DROPFILES_WIDE_AT = 16;
 
-/** The list of names behind the system's DROPFILES header, or the whole where there is no such header. */
+/** The list of names after the system's DROPFILES header, or the whole data if there is no such header. */
 function decodeDropFiles(data: Buffer): string {
   const namesAt = data.length < DROPFILES_BYTES ? 0 : data.readUInt32LE(0);
   if (namesAt < DROPFILES_BYTES || namesAt >= data.length) return data.toString('utf16le');
@@ -166,13 +166,13 @@ function parseFileUrl(address: string, platform: string): string | null {
   const url = new URL(address);
   if (url.protocol !== 'file:' || url.username || url.password || url.search || url.hash) return null;
   const path = pathOfAddress(address);
-  // "localhost" counts as no host.
+  // For "localhost" the `hostname` is empty, so any other value is another machine.
   if (platform !== 'win32') return url.hostname === '' ? path : null;
   const windowsPath = path.replace(/^\/([a-z])[:|]:?(?=\/)/i, '$1:').replaceAll('/', '\\');
   return url.hostname === '' ? windowsPath : `\\\\${url.hostname}${windowsPath}`;
 }
 
-/** The first line says whether the files were copied or cut. */
+/** Skips the first line, which says whether the files were copied or cut. */
 function parseGnomeCopiedFiles(text: string): Iterable<string> {
   const end = text.indexOf('\n');
   const action = text.slice(0, Math.max(end, 0)).trim().toLowerCase();
@@ -182,7 +182,7 @@ function parseGnomeCopiedFiles(text: string): Iterable<string> {
 const LAST_CHARACTER = 0x10ffff;
 const XML_ENTITIES: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" };
 
-/** A property list whose root is an array of texts. */
+/** Reads a property list that has an array of texts at its root. */
 function parseFinderNames(text: string): string[] {
   const list = /<plist\b[^>]*>\s*<array>(.*)<\/array>\s*<\/plist>/s.exec(text)?.[1] ?? '';
   return [...list.matchAll(/<string>([^<]*)<\/string>/g)].map(([, content = '']) =>

@@ -1,4 +1,4 @@
-/** The files that the system's file manager has placed on the clipboard. */
+/** Finds the files that the system's file manager has placed on the clipboard. */
 import { execFile } from 'node:child_process';
 import { realpath, stat } from 'node:fs/promises';
 import { win32 } from 'node:path';
@@ -18,11 +18,11 @@ import {
   parseClipboardFilePaths,
 } from './file_paths';
 
-/** Some thousand long paths; whatever is larger is no list of files. */
+/** Room for some thousand long paths. Anything larger is no list of files. */
 const MAX_FORMAT_BYTES = 4 * 1024 * 1024;
 const QUERY_TIMEOUT_MS = 5000;
 
-/** Another program may hold the clipboard for a moment, hence the three attempts. */
+/** Another program may be using the clipboard for a moment, so there are three attempts. */
 const FILE_DROP_SCRIPT = [
   '[Console]::OutputEncoding = [System.Text.UTF8Encoding]::new($false)',
   'Add-Type -AssemblyName System.Windows.Forms',
@@ -37,13 +37,16 @@ const FILE_DROP_SCRIPT = [
 
 export async function readClipboardFiles(clipboard: ShellClipboard, platform: string): Promise<string[]> {
   const paths = await listFiles(clipboard, platform);
-  // The rest would be missing where they are pasted, and nobody would know.
+  // Further paths would silently be missing after the paste, so too many are refused.
   if (paths.length === MAX_CLIPBOARD_FILE_PATHS)
     throw new CodedError(say('CLIPBOARD_TOO_MANY', { max: paths.length }), 'CLIPBOARD_TOO_MANY');
   return filterExistingClipboardFilePaths(paths);
 }
 
-/** Another text once other files were copied there, or the same ones again where the desktop tells; empty without any. */
+/**
+ * A mark that changes when other files are copied, or the same ones again if the desktop tells when. Empty if
+ * there are no files.
+ */
 export async function markOfClipboardFiles(clipboard: ShellClipboard, platform: string): Promise<string> {
   const paths = await listFiles(clipboard, platform);
   return paths.length === 0 ? '' : sha256(JSON.stringify([await clipboard.takenAt?.(), paths]));
@@ -55,7 +58,9 @@ async function listFiles(clipboard: ShellClipboard, platform: string): Promise<s
   return first.length > 0 ? first : parseClipboardFilePaths(await readFormats(clipboard, platform), platform);
 }
 
-/** Each wanted format as bytes and as text: which of the two a desktop fills is its own affair. */
+/**
+ * Reads each wanted format both as bytes and as text, since desktops differ in which of the two they fill.
+ */
 async function readFormats(clipboard: ShellClipboard, platform: string): Promise<ClipboardFormatContent[]> {
   const offered = new Map((await clipboard.formats()).map((format) => [baseFormat(format), format]));
   const contents: ClipboardFormatContent[] = [];
@@ -79,7 +84,7 @@ async function readWindowsFileDropList(): Promise<string[]> {
   return parseFileDropList(stdout);
 }
 
-/** One path comes as a bare text, not as a list. */
+/** A single path is printed as plain text, not as a list. */
 function parseFileDropList(output: string): string[] {
   const text = output.replace(/^\ufeff/, '').trim();
   if (text === '') return [];
@@ -94,7 +99,7 @@ function findTrustedPowerShell(): Promise<string> {
   return trustedPowerShell;
 }
 
-/** A link on the way could lead out of the system's folder. */
+/** Throws if a link on the way leads out of the system's folder. */
 async function resolveTrustedPowerShell(systemRoot: string | undefined): Promise<string> {
   const location = resolveWindowsPowerShellLocation(systemRoot);
   if (!location) throw new Error('SystemRoot 不是受信任的本机绝对路径');

@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 afterEach(() => data.close());
 
-/** The whole tree with its numbers, groups with what they hold in brackets. */
+/** The whole tree with its numbers. The content of a group is in brackets. */
 async function outline(): Promise<string> {
   const listed = await Command.list();
   if (!listed.ok) throw new Error(listed.error);
@@ -25,7 +25,7 @@ const error = async (result: Promise<{ ok: boolean; error?: string }>) => (await
 const add = (name: string, groupId = '') => Command.add(name, `run ${name}`, groupId, name);
 const addGroup = (name: string, parentId = '') => CommandGroup.add(parentId, name, name);
 
-/** a, then a group with b and an inner group with c, then d. */
+/** Adds `a`, a group with `b` and an inner group with `c`, and `d`. */
 async function addTree(): Promise<void> {
   await add('a');
   await addGroup('g');

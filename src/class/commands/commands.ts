@@ -11,11 +11,14 @@ import { commandTree } from './command_tree';
 export interface CommandFields {
   name: string;
   value: string;
-  /** Without a group the command stands at the top level. */
+  /** The group of the command; without one it is at the top level. */
   groupId?: string | null | undefined;
 }
 
-/** A saved command of a given id is replaced; it stays where it is, or goes last in its new group. */
+/**
+ * Saves a command. If one has the given id already, it is replaced, and stays where it is or goes to the end
+ * of its new group.
+ */
 export function addCommand(fields: CommandFields, givenId?: string, restore = false): void {
   requireText(fields);
   requireHandle('dataSource').transaction((tx) => {

@@ -14,7 +14,7 @@ import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { queueHostUpdate, readHost } from './hosts';
 
-/** A saved credential of a given id is replaced. */
+/** Saves a credential. If one has the given id already, it is replaced. */
 export function addCredential(fields: CredentialFields, givenId?: string, restore = false): void {
   requireLogin(fields);
   requireSecret(fields);
@@ -25,7 +25,7 @@ export function addCredential(fields: CredentialFields, givenId?: string, restor
   });
 }
 
-/** Hosts read their credential when they connect, so the change reaches them all. */
+/** Changes a credential for all hosts that use it, since they read it when they connect. */
 export function updateCredential(id: string, fields: CredentialFields, restore = false): void {
   requireLogin(fields);
   requireHandle('dataSource').transaction((tx) => {
@@ -37,8 +37,8 @@ export function updateCredential(id: string, fields: CredentialFields, restore =
 }
 
 /**
- * The hosts that use the credential take its login over, still encrypted, and go on connecting as before. Those of
- * another account would carry it there.
+ * Deletes a credential. The hosts that use it get a copy of its login, still encrypted, and go on connecting
+ * as before. Hosts of another account don't, since they would take the login to that account.
  */
 export function deleteCredential(id: string, restore = false, elsewhere: CredentialDeletion = {}): void {
   if (restore) {
@@ -65,18 +65,18 @@ export function deleteCredential(id: string, restore = false, elsewhere: Credent
   });
 }
 
-/** What a device has deleted: the login as it was there, and the hosts that have kept it. */
+/** What another device has deleted: the login as it was there, and the hosts that got a copy of it. */
 export interface CredentialDeletion {
   login?: Login;
   users?: string[];
-  /** What has been changed here since, and the other device hadn't heard of. */
+  /** Fields that were changed here before the deletion arrived. */
   changed?: string[];
 }
 
 /**
- * The hosts that the other device knew of have their login by now. One that has been changed meanwhile reaches them
- * still, and the credential stays: a host that has come to use it elsewhere must not get the old one back. It stays with
- * a host that has come to use it here, too.
+ * Makes a deletion from another device. The hosts that it knew have their copy of the login already. If the
+ * credential was changed here meanwhile, it stays, since a host elsewhere may have come to use it and must
+ * not get the old login back. It also stays if a host here has come to use it.
  */
 function takeDeletion(id: string, { login, users = [], changed = [] }: CredentialDeletion): void {
   requireHandle('dataSource').transaction((tx) => {
@@ -108,7 +108,7 @@ const loginOf = ({ auType, user, pass, privateKey, passphrase }: Login): Login =
 
 const isSameLogin = (one: Login, other: Login) => isDeepStrictEqual(loginOf(one), loginOf(other));
 
-/** The hosts that log in with it. */
+/** The hosts that log in with the credential. */
 export function usersOf(tx: Transaction, id: string): string[] {
   const isUser = and(eq(Terminal.credentialId, id), eq(Terminal.auType, HostAuth.credential));
   const users = tx.select({ id: Terminal.id }).from(Terminal).where(isUser).all();

@@ -5,8 +5,8 @@ import type { JsonStore } from '../storage/json_store';
 import { removeRecentConnections } from './recent_connections';
 
 /**
- * Clears what this device remembers of hosts whose deletion is committed. A failure here leaves
- * entries that nobody sees, and is no reason to call the deletion failed.
+ * Removes what this device remembers of hosts that have been deleted. Errors are only logged: the entries
+ * that are left are never shown, and the deletion itself has succeeded.
  */
 export function forgetDeletedHosts(ids: string[], deleted: '终端' | '终端分组'): void {
   const memories: [name: string, forget: (store: JsonStore) => void][] = [

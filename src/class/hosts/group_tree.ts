@@ -3,7 +3,7 @@ import { TermGroup, TermGroupClosure } from '../../entity/term_group';
 import type { Transaction } from '../database/open';
 import { requireOutside } from '../ordered_tree/tree';
 
-/** The group itself and everything below it. */
+/** The ids of a group and of all groups below it. */
 export function subtreeIds(tx: Transaction, id: string): string[] {
   const { ancestorId, descendantId } = TermGroupClosure;
   const pairs = tx.select({ id: descendantId }).from(TermGroupClosure).where(eq(ancestorId, id));
@@ -11,8 +11,8 @@ export function subtreeIds(tx: Transaction, id: string): string[] {
 }
 
 /**
- * Hangs a group with all that is below it under a parent, or at the top level. This is the only road
- * to a parent, so the tree can't close into a ring, in which every list of it would lose its hosts.
+ * Puts a group, with everything below it, under a parent or at the top level. This is the only function that
+ * sets a parent, so the tree can't become a ring, whose hosts would be in no list.
  */
 export function hangGroup(tx: Transaction, id: string, parentId: string | null): void {
   if (parentId !== null) requireOutside(tx, TermGroup, id, parentId);

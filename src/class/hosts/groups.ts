@@ -45,8 +45,8 @@ export function renameGroup(id: string, name: string, restore = false): void {
 }
 
 /**
- * Takes everything below the group with it, hosts included. Another device has named each of them; what is in the group
- * beyond that has come there meanwhile, and goes to the top.
+ * Deletes a group with everything below it, hosts included. A deletion from another device (`restore`) names
+ * each of them; anything else that is in the group here has been added since, and goes to the top level.
  */
 export function deleteGroup(id: string, restore = false): void {
   if (restore) {
@@ -78,7 +78,7 @@ function dissolveGroup(id: string): void {
   });
 }
 
-/** Puts whatever stands in a group last into another one, or at the top; other devices hear nothing of it. */
+/** Moves everything in a group to the end of another one, or to the top level. Other devices aren't told. */
 export function moveContents(id: string, target: string | null): void {
   requireHandle('dataSource').transaction((tx) => {
     const inside = tx.select({ id: TermGroup.id }).from(TermGroup).where(eq(TermGroup.parentId, id)).all();
@@ -94,7 +94,7 @@ export function moveContents(id: string, target: string | null): void {
   });
 }
 
-/** The position counts from 0; one that doesn't exist is the end. */
+/** Moves a group. The position is counted from 0, and a position that doesn't exist is the end. */
 export function moveGroup(
   id: string,
   targetGroupId: string | null | undefined,
@@ -104,7 +104,7 @@ export function moveGroup(
   requireHandle('dataSource').transaction((tx) => {
     const from = readGroup(tx, id).parent?.id ?? null;
     const to = restore ? groupOrTop(tx, targetGroupId) : targetGroupId || null;
-    // The order of the list comes from elsewhere as a whole.
+    // Within a list, the order is synced as a whole, so there is nothing to do here.
     if (restore && to === from) return;
     if (to !== from) {
       if (to !== null && !findRow(tx, TermGroup, to)) throw new Refusal(say('PARENT_GROUP_GONE'));
@@ -129,7 +129,10 @@ export function readGroup(tx: Transaction, id: string): HostGroupWithParent {
   return { ...toGroup(row), parent: parent ? toGroup(parent) : null };
 }
 
-/** A group that another device names and that is missing here has been deleted since; what it held stays. */
+/**
+ * The group, or null for the top level if it no longer exists. Another device may name a group that was
+ * deleted here since.
+ */
 export function groupOrTop(tx: Transaction, id: string | null | undefined): string | null {
   return id && findRow(tx, TermGroup, id) ? id : null;
 }

@@ -1,4 +1,4 @@
-/** What a saved host must hold. Each check throws what the person has to mend first. */
+/** Checks of a saved host's fields. Each throws a message about what the person has to correct. */
 import { and, eq, sql } from 'drizzle-orm';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
@@ -16,7 +16,7 @@ export function requireAddress({ name, host, port }: HostFields): void {
   if (!port) throw new Refusal(say('HOST_PORT_MISSING'));
 }
 
-/** `saved` is what the host has held so far, if the fields are for one that exists. */
+/** `saved` is the host as it is saved, if it exists already. */
 export function checkLogin(tx: Transaction, fields: HostFields, saved?: SavedHost): void {
   const { osType, auType, user, pass } = fields;
   if (osType !== HostSystem.linux && osType !== HostSystem.windows)
@@ -41,7 +41,10 @@ export function checkLogin(tx: Transaction, fields: HostFields, saved?: SavedHos
   }
 }
 
-/** Hosts may share a login that they took over from a deleted credential; each can still be edited. */
+/**
+ * Whether the login is the same as before. Two hosts may have the same login after a credential was deleted,
+ * and each of them can still be edited.
+ */
 const isSameLogin = (fields: HostFields, saved?: SavedHost) =>
   fields.host === saved?.host &&
   fields.port === saved.port &&
@@ -50,7 +53,7 @@ const isSameLogin = (fields: HostFields, saved?: SavedHost) =>
 
 type Way = Pick<HostFields, 'proxyType' | 'proxyId' | 'jumpId'>;
 
-/** Behind another proxy or jump host, the same address is another machine. */
+/** Behind another proxy or jump host, the same address can be another machine. */
 const isSameWay = (one: Way, other: Way) => wayOf(one) === wayOf(other);
 
 function wayOf({ proxyType, proxyId, jumpId }: Way): string {
@@ -58,7 +61,7 @@ function wayOf({ proxyType, proxyId, jumpId }: Way): string {
   return proxyType === HostRoute.jumpHost ? `jump host ${jumpId}` : '';
 }
 
-/** The saved hosts of this user at this address, whichever way leads there. */
+/** The saved hosts with this user and address, whatever their route. */
 export function hostsOfLogin(tx: Transaction, { host, port }: HostFields, user: string) {
   const find = madeOnce(tx, 'hosts of a login', () => {
     const same = and(
@@ -72,7 +75,10 @@ export function hostsOfLogin(tx: Transaction, { host, port }: HostFields, user: 
   return find.all({ host, port, user });
 }
 
-/** A jump host that is yet to come, as in an import, can't be looked up. */
+/**
+ * Checks the proxy or jump host. During an import the jump host may not be saved yet, so it can't be looked
+ * up.
+ */
 export function checkRoute(
   tx: Transaction,
   fields: HostFields,

@@ -63,7 +63,7 @@ async function fillStores(): Promise<void> {
   await Terminal.add(host('jump'), 'jump');
 }
 
-/** Everything that a file carries, without what belongs to one installation. */
+/** Everything that a file holds, without the values that belong to one installation. */
 async function contents(): Promise<string> {
   const lists = await Promise.all([
     ...[CommandGroup.fastList(), Command.fastList(), Proxies.list(), TerminalCredential.list()],
@@ -105,7 +105,7 @@ test('what one installation writes another one reads, with every field and refer
   data.close();
   data = openHandles();
   common.shell = shell;
-  // A release from before saved commands were encrypted can't read them, and exports what it has.
+  // The command is exported in clear, since releases from before commands were encrypted can't decrypt it.
   const command = JSON.stringify('ls\nls -l');
   expect(text).toContain(command);
   choose('import.json', text.replace(command, JSON.stringify(sharedCipher.encrypt('ls\nls -l'))));
@@ -315,7 +315,7 @@ test("two customers' routers of one address are both there, each behind its own 
     ['north-router', true],
     ['south-router', true],
   ]);
-  // The second time everything is there, the jump hosts included.
+  // The second time all hosts exist already, the jump hosts included.
   expect(await statuses()).toEqual([
     ['north-router', false],
     ['south-router', false],

@@ -1,4 +1,4 @@
-/** The file that carries the saved hosts, and all that they use, to another installation. */
+/** Exports and imports a file with the saved hosts and everything that they use. */
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { eachInSlices } from '../../common/slices';
@@ -27,8 +27,8 @@ export function exportHosts(passphrase: string): Promise<void> {
 }
 
 /**
- * Adds what the file holds under the ids that it had, so that everything still refers to the same records.
- * Only the hosts are reported one by one.
+ * Imports the records of a file. They keep their ids, so that they still refer to each other. The outcome is
+ * reported for each host only.
  */
 export async function importHosts(): Promise<ImportedRecord[]> {
   const lists = await importRecords();
@@ -59,13 +59,15 @@ export async function importHosts(): Promise<ImportedRecord[]> {
   return addHosts(hosts);
 }
 
-/** Adds hosts in their order. */
+/** Adds the hosts one after the other, and reports the outcome for each. */
 export const addHosts = (hosts: (HostFields & { id?: string })[]): Promise<ImportedRecord[]> =>
   addReported(hosts, ({ id, ...fields }) => void addHost(fields, id));
 
 const idOf = (record: FileRecord) => record.text('id');
 const parentOf = (group: FileRecord) => group.text('parentId');
-/** A host that is reached in another way may still name a jump host of earlier. */
+/**
+ * The id of the jump host, if the host uses one. With another route, the id may be left over from earlier.
+ */
 const jumpHostOf = (host: FileRecord) =>
   host.number('proxyType') === HostRoute.jumpHost ? host.text('jumpId') : '';
 

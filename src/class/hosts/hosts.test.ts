@@ -44,7 +44,7 @@ async function tree() {
   return asInPage(listed.data) as HostTree;
 }
 
-/** Every list of the tree as its names with their numbers, so that a wrong count shows at once. */
+/** The names and numbers in every list of the tree, so that a wrong number shows at once. */
 async function outline(): Promise<Record<string, string>> {
   const { groups, ungroupedTerminals } = await tree();
   const lists: Record<string, string> = {};
@@ -73,7 +73,7 @@ test('a new host takes the usual values and lies encrypted in the file', async (
     group: null,
   });
   expect(await Terminal.get(saved.id)).toEqual({ ok: true, data: saved });
-  // Thousands of secrets would take as long to decipher as a person notices.
+  // The tree has no secrets, since deciphering thousands of them would take noticeably long.
   expect(JSON.stringify(await tree())).not.toMatch(/secret|a key/);
   const stored = requireHandle('dataSource').$client.prepare('SELECT * FROM terminals').get();
   expect(stored).toMatchObject({ pass: expect.stringMatching(/^[0-9a-f]{32}:/), passphrase: '' });
@@ -117,7 +117,7 @@ test('what is wrong with a host is said, and nothing of it is stored', async () 
     '服务器不能作为自己的跳板机',
   );
   expect([rowCount(), data.queued().length]).toEqual([3, before]);
-  // An import may bring a host ahead of its jump host.
+  // During an import a host may come before its jump host.
   expect(await add(named('early', { proxyType: 2, jumpId: 'later' }), 'given')).toMatchObject({
     jumpId: 'later',
   });
@@ -206,7 +206,7 @@ test('groups move with all they hold, and never into themselves', async () => {
 
   await Terminal.reorderOrMove('b', 'd', 0, 'group');
   expect(await outline()).toEqual({ '': '1 a, 2 d', a: '1 e', e: '', d: '1 b', b: '1 c', c: '1 host' });
-  // Only possible when the tree knows that c has left a.
+  // This is only possible because `c` is no longer in `a`.
   expect(await error(Terminal.reorderOrMove('a', 'c', 0, 'group'))).toBeUndefined();
   expect(await outline()).toMatchObject({ '': '1 d', c: '1 a | 1 host' });
   expect(await TermGroup.get('a')).toMatchObject({ data: { name: 'a', parent: { id: 'c' } } });
@@ -257,7 +257,7 @@ test('hosts of a deleted credential go on with its login', async () => {
   const login = { auType: 1, user: 'deploy', pass: 'spare', privateKey: 'the key', passphrase: 'phrase' };
   expect(await Terminal.get(user.id)).toMatchObject({ data: { ...login, credentialId: 'shared' } });
   expect(await Terminal.get(former.id)).toMatchObject({ data: { auType: 0, user: 'root', pass: 'secret' } });
-  // That it is now like another one doesn't keep it from being edited.
+  // The host can still be edited, though it has the same login as another one now.
   expect(await error(Terminal.update(user.id, { ...twin, pass: 'changed' }))).toBeUndefined();
 });
 

@@ -19,10 +19,13 @@ import { hostPlaces, hostsOf, nextSort, placeInList, renumberList } from './orde
 
 const DEFAULT_ICON = 'server';
 
-/** What callers send and the row doesn't take just as it comes. */
+/** Fields that aren't stored just as callers send them. */
 type SettledField = 'groupId' | 'iconName' | 'proxyId' | 'jumpId';
 
-/** A given id keeps a record that comes from a file or another device; a saved host of that id is replaced. */
+/**
+ * Saves a host. A given id is used for records from a file or another device; a saved host with that id is
+ * replaced.
+ */
 export function addHost(given: HostFields, givenId?: string, restore = false): SavedHost {
   return requireHandle('dataSource').transaction((tx) => {
     requireAddress(given);
@@ -48,7 +51,7 @@ export function addHost(given: HostFields, givenId?: string, restore = false): S
   });
 }
 
-/** The fields stay even when the group that they name can't be had. */
+/** Changes a host. The fields are saved even if moving it into the named group fails. */
 export function updateHost(id: string, given: HostFields, restore = false): void {
   const database = requireHandle('dataSource');
   const fields = restore ? { ...given, groupId: groupOrTop(database, given.groupId) } : given;
@@ -69,32 +72,38 @@ export function updateHost(id: string, given: HostFields, restore = false): void
   if (groupId !== (fields.groupId ?? '')) moveHost(id, fields.groupId, LAST_POSITION, restore);
 }
 
-/** `before` is the host as it was saved; `following` as in `queueUpdate`. */
+/** `before` is the host as it was saved. For `following` see `queueUpdate`. */
 export function queueHostUpdate(tx: Transaction, before: SavedHost, following?: string[]): void {
   queueUpdate(tx, 'terminal', withGroupId(tx, before), withGroupId(tx, readHost(tx, before.id)), following);
 }
 
-/** A host that has taken the login of a deleted credential over goes on naming that, until it gets another one. */
+/**
+ * Whether the host still has the same login. If that came from a deleted credential, the host keeps naming
+ * the credential until it gets another login.
+ */
 const hasLoginOf = (fields: HostFields, saved: SavedHost) =>
   (['auType', 'user', 'pass', 'privateKey', 'passphrase'] as const).every(
     (name) => (fields[name] ?? '') === (saved[name] ?? ''),
   );
 
-/** The name of another account's group is nothing for the account of the host. */
+/** The group's id is only sent if the group belongs to the same account as the host. */
 function withGroupId(tx: Transaction, { group, ...host }: SavedHost) {
   const isKnown = group !== null && ownerOf(tx, group.id) === ownerOf(tx, host.id);
   return { ...host, group: isKnown ? group : null, groupId: group?.id };
 }
 
-/** What another device knew of a host that it has deleted. */
+/** What another device knew of a host when it deleted it. */
 export interface HostDeletion {
-  /** The hosts that it has seen behind this one. */
+  /** The hosts that used this one as their jump host there. */
   users?: string[];
-  /** What has been changed here since, and the other device hadn't heard of. */
+  /** Fields that were changed here before the deletion arrived. */
   changed?: string[];
 }
 
-/** Another device knew of neither what has been changed here since nor of a new host behind this one: then it stays. */
+/**
+ * Deletes a host. A deletion from another device is ignored if that device didn't know of a change made here,
+ * or of a new host that uses this one as its jump host.
+ */
 export function deleteHost(id: string, restore = false, { users, changed = [] }: HostDeletion = {}): void {
   const isDeleted = requireHandle('dataSource').transaction((tx) => {
     const host = readHost(tx, id);
@@ -109,11 +118,14 @@ export function deleteHost(id: string, restore = false, { users, changed = [] }:
   if (isDeleted) forgetDeletedHosts([id], '终端');
 }
 
-/** Hosts lose a shared login or a proxy by its deletion, too. */
+/**
+ * Whether a person has made the change. A host's login and route also change when a shared login or a proxy
+ * is deleted.
+ */
 const isChosen = ({ proxyType }: SavedHost, changed: string) =>
   !LOGIN_FIELDS.includes(changed) && (proxyType !== HostRoute.direct || !ROUTE.includes(changed));
 
-/** The position counts from 0; one that doesn't exist is the end. */
+/** Moves a host. The position is counted from 0, and a position that doesn't exist is the end. */
 export function moveHost(
   id: string,
   targetGroupId: string | null | undefined,
@@ -123,7 +135,7 @@ export function moveHost(
   requireHandle('dataSource').transaction((tx) => {
     const from = readHost(tx, id).group?.id ?? null;
     const to = restore ? groupOrTop(tx, targetGroupId) : namedGroup(targetGroupId);
-    // The order of the list comes from elsewhere as a whole.
+    // Within a list, the order is synced as a whole, so there is nothing to do here.
     if (restore && to === from) return;
     if (to !== from) {
       if (to !== null) readGroup(tx, to);
@@ -137,16 +149,16 @@ export function moveHost(
   });
 }
 
-/** The records that others have become, when the cloud had the same ones. */
+/** For hosts that were merged into the same host from the cloud, the new id by the old one. */
 const successors = new Map<string, string>();
 
 export function noteSuccessor(id: string, by: string): void {
   successors.set(id, by);
-  // It may have been another one's name before.
+  // This id is in use again, so it must not lead to another host.
   successors.delete(by);
 }
 
-/** Whoever has a host open goes on with the record that it has become. */
+/** Reads a host. If it was merged into another record, that one is read, so that open tabs go on working. */
 export function getHost(id: string): SavedHost {
   let current = id;
   for (let next = successors.get(id); next; next = successors.get(next)) current = next;
@@ -161,12 +173,12 @@ export function readHost(tx: Transaction, id: string): SavedHost {
   return { ...host, group: group ? toGroup(group) : null };
 }
 
-/** Callers name the top level in every way there is. */
+/** Callers name the top level by null, undefined, '' or '0'. */
 const namedGroup = (id: string | null | undefined) => (id && id !== '0' ? id : null);
 
 /**
- * What goes into the row as it was given. Callers may send a whole saved host back; the rest of it is not theirs to
- * set. The ways to the server that are not in use keep what they were.
+ * The fields that are stored as they were given. Callers may send a whole saved host back, but can't set its
+ * other fields. The proxy or jump host that isn't in use keeps its value.
  */
 function storedFields(fields: HostFields) {
   const { name, host, port, osType, auType, user, pass, privateKey, passphrase, credentialId } = fields;

@@ -4,7 +4,7 @@ import { HostRoute } from '../../types/saved_host';
 import { queueDeletions } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 
-/** The hosts that are reached through each of these. */
+/** For each of these hosts, the hosts that use it as their jump host. */
 function usersOfJumpHosts(tx: Transaction, ids: string[]): Map<string, string[]> {
   const users = new Map<string, string[]>(ids.map((id) => [id, []]));
   const reached = tx
@@ -18,7 +18,9 @@ function usersOfJumpHosts(tx: Transaction, ids: string[]): Map<string, string[]>
 export const usersOfJumpHost = (tx: Transaction, id: string): string[] =>
   usersOfJumpHosts(tx, [id]).get(id) ?? [];
 
-/** To be called before they are deleted: who was reached through them then is part of what the person has decided. */
+/**
+ * Call this before the hosts are deleted: the hosts that used them as jump hosts are part of what is sent.
+ */
 export function queueHostDeletions(tx: Transaction, ids: string[]): void {
   const users = usersOfJumpHosts(tx, ids);
   queueDeletions(tx, 'terminal', ids, (id) => ({ users: users.get(id) }));

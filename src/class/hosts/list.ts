@@ -11,7 +11,10 @@ import { rawRows } from '../database/rows';
 import { inOrder } from '../ordered_tree/places';
 import { toGroup } from './groups';
 
-/** Some 2 ms of work, for which a typed key may have to wait. */
+/**
+ * The number of hosts that are read without a break. That takes some 2 ms, for which a typed key may have to
+ * wait.
+ */
 const READ_AT_ONCE = 200;
 
 const { pass, privateKey, passphrase, ...LISTED } = getTableColumns(Terminal);
@@ -19,8 +22,8 @@ const { pass, privateKey, passphrase, ...LISTED } = getTableColumns(Terminal);
 type PackedHosts = PackedList<ListedHost>;
 
 /**
- * Everything that the server list shows, each level in its order. Thousands of hosts are read little by little, and
- * whatever changes meanwhile is told of by itself.
+ * Everything that the server list shows, each level in its order. Thousands of hosts are read in parts;
+ * changes made meanwhile are reported separately.
  */
 export async function listHosts(): Promise<HostTree<PackedHosts>> {
   const database = requireHandle('dataSource');
@@ -30,7 +33,7 @@ export async function listHosts(): Promise<HostTree<PackedHosts>> {
     .orderBy(...inOrder(TermGroup))
     .all();
   const groups = new Map(rows.map((row) => [row.id, toGroup(row)]));
-  /** The hosts of each group; those outside the groups stand under null. */
+  /** The host ids of each group. Hosts outside the groups are under null. */
   const members = new Map<string | null, string[]>([null, ...groups.keys()].map((id) => [id, []]));
   const hosts = database
     .select({ id: Terminal.id, groupId: Terminal.groupId })
@@ -55,7 +58,7 @@ export async function listHosts(): Promise<HostTree<PackedHosts>> {
   return tree;
 }
 
-/** Made once: with many groups, making it takes longer than running it. */
+/** The statement is made only once, since with many groups making it takes longer than running it. */
 const hostsOfIds = (database: AppDatabase) =>
   madeOnce(database, 'listed hosts', () =>
     database

@@ -1,4 +1,4 @@
-/** The lists that people put in order: the hosts of one group, and the groups of one parent. */
+/** The lists that people put in order: the hosts in a group, and the groups below a parent. */
 import { eq, isNull, max } from 'drizzle-orm';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
@@ -9,7 +9,7 @@ export const hostPlaces: Places = { rows: Terminal, record: Terminal.id, holder:
 export const groupPlaces: Places = { rows: TermGroup, record: TermGroup.id, holder: TermGroup.parentId };
 
 interface OrderedList extends Places {
-  /** Null is the top level. */
+  /** The group that holds the list; null for the top level. */
   holderId: string | null;
 }
 
@@ -25,7 +25,7 @@ export function nextSort(tx: Transaction, list: OrderedList): number {
   return Number(last?.sort ?? 0) + 1;
 }
 
-/** Puts a member at a position counted from 0, or last when there is no such position. */
+/** Puts a record at a position, counted from 0, or at the end if the position doesn't exist. */
 export function placeInList(tx: Transaction, list: OrderedList, id: string, position: number): void {
   const ids = memberIds(tx, list).filter((other) => other !== id);
   const exists = position >= 0 && position <= ids.length;
@@ -33,7 +33,7 @@ export function placeInList(tx: Transaction, list: OrderedList, id: string, posi
   numberRows(tx, list.rows, ids);
 }
 
-/** Closes the gaps: 1, 2, 3 and so on. */
+/** Numbers the list again without gaps: 1, 2, 3 and so on. */
 export function renumberList(tx: Transaction, list: OrderedList): void {
   numberRows(tx, list.rows, memberIds(tx, list));
 }

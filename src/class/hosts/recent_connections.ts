@@ -1,4 +1,4 @@
-/** What this device connected to last, newest first: one list for both scopes, whose order is what counts. */
+/** The last connections of this device, the newest first. Both scopes share one list, whose order decides. */
 
 import { isRecentTargetId, MAX_RECENT_CONNECTIONS, type RecentScope } from '../../rules/recent_connections';
 import { isPlainRecord } from '../../rules/records';
@@ -6,9 +6,9 @@ import type { JsonStore } from '../storage/json_store';
 
 export interface RecentConnection {
   scope: RecentScope;
-  /** Id of the saved record. */
+  /** The id of the saved record. */
   targetId: string;
-  /** For information; it never decides the order. */
+  /** Only shown; it never decides the order. */
   connectedAt: number;
 }
 
@@ -18,7 +18,7 @@ export function listRecentConnectionIds(store: DeviceStore, scope: RecentScope):
   return idsOf(readRecords(store), scope);
 }
 
-/** False when the target is the newest already, with exactly this time. */
+/** Gives false if the target already is the newest, with exactly this time. */
 export function recordRecentConnection(
   store: DeviceStore,
   scope: RecentScope,
@@ -34,7 +34,7 @@ export function recordRecentConnection(
   return true;
 }
 
-/** False when none of the targets was listed. */
+/** Gives false if none of the targets was in the list. */
 export function removeRecentConnections(
   store: DeviceStore,
   scope: RecentScope,
@@ -52,7 +52,7 @@ export function removeRecentConnection(store: DeviceStore, scope: RecentScope, t
   return removeRecentConnections(store, scope, [targetId]);
 }
 
-/** Takes in an earlier list, as far as there is room behind what is listed. */
+/** Adds an earlier version's list at the end, as far as there is room. */
 export function migrateRecentConnections(
   store: DeviceStore,
   scope: RecentScope,
@@ -95,7 +95,7 @@ const readRecords = (store: DeviceStore) => normalizeRecords(store.get('recentCo
 const writeRecords = (store: DeviceStore, records: RecentConnection[]) =>
   store.set('recentConnections', normalizeRecords(records));
 
-/** The first record of a target counts, and the newest of each scope. What is damaged falls out. */
+/** Keeps the first record of each target, and the newest ones of each scope. Damaged records are dropped. */
 function normalizeRecords(value: unknown): RecentConnection[] {
   const kept: RecentConnection[] = [];
   for (const record of Array.isArray(value) ? value.filter(isRecentConnectionRecord) : []) {

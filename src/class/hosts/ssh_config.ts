@@ -1,4 +1,4 @@
-/** What an OpenSSH client configuration says of each server that it names. */
+/** Reads an OpenSSH client configuration, and gives the settings of each server that it names. */
 import { readdir, readFile } from 'node:fs/promises';
 import { homedir, userInfo } from 'node:os';
 import { join, parse as parsePath, resolve, sep } from 'node:path';
@@ -9,20 +9,26 @@ import { reasonOf } from '../../common/tell_failure';
 import { readAddress } from '../../rules/typed_address';
 
 const SSH_PORT = 22;
-/** As deep as `ssh` follows files that include each other. */
+/** The depth to which `ssh` itself follows files that include each other. */
 const MOST_INCLUDES = 16;
 
 export interface ConfiguredServer {
   name: string;
   host: string;
-  /** 0 where the configuration has something else than a number. */
+  /** 0 if the configuration doesn't give a number. */
   port: number;
   user: string;
-  /** Of private keys; the first that exists counts. Without any it is the usual ones. */
+  /**
+   * The paths of private keys. The first one that exists counts; if there are none, `ssh` uses its default
+   * files.
+   */
   identityFiles: string[];
-  /** The servers that lead there, the nearest to this machine first. Each may have such a way itself. */
+  /**
+   * The jump hosts on the way to the server, the nearest to this machine first. Each may have jump hosts of
+   * its own.
+   */
   jumps: ConfiguredServer[];
-  /** The command that leads there, where it is none that only passes a jump host. */
+  /** The command that connects to the server, unless it only goes through a jump host. */
   proxyCommand: string;
 }
 
@@ -30,18 +36,21 @@ type Fits = (name: string) => boolean;
 
 interface Block {
   fits: Fits;
-  /** Keywords in small letters, in the order of the file. */
+  /** Keywords are in lower case, in the order of the file. */
   settings: { keyword: string; value: string }[];
 }
 
-/** The servers that are named in full, in their order. `Match` blocks are left out: they run commands. */
+/**
+ * Gives the servers that are named in full, in their order. `Match` blocks are ignored, since they can run
+ * commands.
+ */
 export async function readSshConfig(text: string): Promise<ConfiguredServer[]> {
   const config = new SshConfigBlocks();
   await config.add(text);
   return config.lines.flatMap((names) => withoutOtherNames(names.map((name) => config.serverOf(name))));
 }
 
-/** A line may hold several names of one server, such as a short and a full one. */
+/** Drops further names of a server, since a line may hold several, such as a short and a full one. */
 function withoutOtherNames(servers: ConfiguredServer[]): ConfiguredServer[] {
   const known = new Set<string>();
   return servers.filter(({ host, port, user, jumps, proxyCommand }) => {
@@ -51,7 +60,7 @@ function withoutOtherNames(servers: ConfiguredServer[]): ConfiguredServer[] {
 }
 
 class SshConfigBlocks {
-  /** The names in each `Host` line, none twice. */
+  /** The server names in each `Host` line, each name only once. */
   readonly lines: string[][] = [];
   private readonly blocks: Block[] = [];
 
@@ -74,7 +83,7 @@ class SshConfigBlocks {
         block.settings.push({ keyword, value });
         continue;
       }
-      // What comes after an included file counts after it.
+      // Settings after an included file also have to come after it in the list.
       block = undefined;
       const words = wordsOf(line);
       if (keyword === 'include') await this.include(words, fits, depth + 1);
@@ -87,7 +96,7 @@ class SshConfigBlocks {
     }
   }
 
-  /** Like `ssh`, does without files that aren't there. */
+  /** Reads included files. As in `ssh`, missing files are ignored. */
   private async include(patterns: string[], fits: Fits, depth: number): Promise<void> {
     if (depth > MOST_INCLUDES) return;
     for (const pattern of patterns) {
@@ -98,7 +107,10 @@ class SshConfigBlocks {
     }
   }
 
-  /** `given` is what the way to a server says of it, and `hop` how far on the way it stands. */
+  /**
+   * `given` has the user and port that another server's `ProxyJump` names for this one, and `hop` is the
+   * number of jumps so far.
+   */
   serverOf(name: string, given: { user?: string; port?: number } = {}, hop = 0): ConfiguredServer {
     const settings = this.blocks.filter(({ fits }) => fits(name)).flatMap((block) => block.settings);
     const setting = (wanted: string) => settings.find(({ keyword }) => keyword === wanted)?.value;
@@ -111,14 +123,14 @@ class SshConfigBlocks {
       .filter(({ keyword, value }) => keyword === 'identityfile' && value.toLowerCase() !== 'none')
       .map(({ value }) => resolve(fromHome(fill(value, tokens))).replace(/\.pub$/, ''));
 
-    // Either of them, whichever comes first.
+    // Whichever of the two keywords comes first counts.
     const proxy = settings.find(({ keyword }) => keyword === 'proxyjump' || keyword === 'proxycommand');
     const isCommand = proxy?.keyword === 'proxycommand' && proxy.value.toLowerCase() !== 'none';
     const way = (isCommand ? jumpOf(proxy.value) : proxy?.value) ?? 'none';
     const hops = way.toLowerCase() === 'none' ? [] : way.split(',').map(readAddress);
-    // `Host *` may name a server for all others, which is reached directly itself.
+    // With `Host *`, the jump host for all servers names itself. It is reached directly.
     const isItself = hops.length === 1 && hops[0]?.host === name;
-    // Whoever goes on asks no further than this, and servers may lead to each other.
+    // The import looks no further than this, and servers may lead to each other in a ring.
     const isKnownFar = hop === 2 || isItself;
     const jumps = isKnownFar
       ? []
@@ -136,7 +148,7 @@ function parse(text: string): SSHConfig {
   }
 }
 
-/** The host in `ssh -W %h:%p host`, as people wrote it before there was a keyword for jump hosts. */
+/** Finds the host in `ssh -W %h:%p host`, which people wrote before there was a keyword for jump hosts. */
 function jumpOf(command: string): string | undefined {
   const [program, ...words] = command.replace(/\s-W\s*\[?%h\]?:%p/, ' -W').split(/\s+/);
   const others = words.filter((word) => word !== '-W' && word !== '-q');
@@ -146,13 +158,13 @@ function jumpOf(command: string): string | undefined {
 const wordsOf = ({ value }: Directive): string[] =>
   typeof value === 'string' ? [value] : value.map((part) => part.val);
 
-/** The parser takes only some lines apart. */
+/** The parser splits only some lines into words. */
 function firstWord(line: Directive): string {
   const [first = ''] = wordsOf(line);
   return line.quoted ? first : (first.split(/\s/)[0] ?? '');
 }
 
-/** Whether one of the patterns fits, and none that begins with "!". */
+/** Matches a name if one of the patterns fits, and none that begins with "!". */
 function matcher(patterns: string[]): Fits {
   const [without, within] = [true, false].map((isNegated) =>
     patterns
@@ -168,7 +180,7 @@ function wildcard(pattern: string): RegExp {
   return new RegExp(`^${exact.replaceAll('*', '.*').replaceAll('?', '.')}$`);
 }
 
-/** The files that a path with wildcards stands for. */
+/** The files that match a path with wildcards. */
 async function filesOf(pattern: string): Promise<string[]> {
   const { root } = parsePath(pattern);
   let found = [root];
@@ -180,7 +192,7 @@ async function filesOf(pattern: string): Promise<string[]> {
     const known = wildcard(part);
     const inEach = found.map(async (folder) => {
       const names = await readdir(folder).catch(() => []);
-      // As in a shell, hidden files are only meant where the pattern says so.
+      // As in a shell, hidden files only match if the pattern begins with a dot too.
       const fitting = names.filter(
         (name) => known.test(name) && name.startsWith('.') === part.startsWith('.'),
       );
@@ -193,6 +205,6 @@ async function filesOf(pattern: string): Promise<string[]> {
 
 const fromHome = (path: string) => path.replace(/^~(?=\/|$)/, homedir());
 
-/** Puts in what "%h" and its like stand for. */
+/** Replaces "%h" and similar tokens by their values. */
 const fill = (text: string, tokens: Record<string, string>) =>
   text.replace(/%(.)/g, (token, letter: string) => (letter === '%' ? '%' : (tokens[letter] ?? token)));

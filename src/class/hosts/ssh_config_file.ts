@@ -15,15 +15,15 @@ import { type ConfiguredServer, readSshConfig } from './ssh_config';
 
 interface FoundHost extends HostFields {
   user: string;
-  /** The saved host that it will be reached through. */
+  /** The jump host through which the server will be reached. */
   jump?: FoundHost;
-  /** Why it can't be added. */
+  /** The reason why the server can't be added; empty if it can. */
   problem: string;
 }
 
-/** Adds the servers of an OpenSSH client configuration, each with its private key and its jump host. */
+/** Adds the servers of an OpenSSH client configuration, with their private keys and jump hosts. */
 export async function importSshConfig(): Promise<ImportedRecord[]> {
-  // Most dialogs hide this folder from those who don't begin in it.
+  // The dialog begins in this folder, since most dialogs don't show hidden folders.
   const folder = join(homedir(), '.ssh');
   const startFolder = existsSync(folder) ? folder : undefined;
   const filter = { name: say('SSH_CONFIG_FILE'), extensions: ['conf', 'config', '*'] };
@@ -32,7 +32,7 @@ export async function importSshConfig(): Promise<ImportedRecord[]> {
   if (servers.length === 0) throw new Refusal(say('SSH_CONFIG_EMPTY'));
 
   const found = await Promise.all(servers.map(readHost));
-  // Whoever leads to others comes before them.
+  // Jump hosts are added before the servers that need them.
   const jumps = new Set(found.map(({ jump, problem }) => jump && !problem && loginOf(jump)));
   const isJump = (host: FoundHost) => Number(jumps.has(loginOf(host)));
   const hosts = found.toSorted((one, other) => isJump(other) - isJump(one));
@@ -52,7 +52,7 @@ async function readHost({ name, host, port, user, ...more }: ConfiguredServer): 
   if (isFar) return { ...found, ...way, problem: say('SSH_CONFIG_LONG_WAY') };
   try {
     const privateKey = await readKey(more.identityFiles);
-    // A server without a key asks for the password.
+    // For a server without a key, the password is asked for when it connects.
     const auType = privateKey ? HostAuth.privateKey : HostAuth.password;
     return { ...found, ...way, auType, privateKey, problem: '' };
   } catch (error) {
@@ -73,7 +73,10 @@ function add({ jump, problem, ...fields }: FoundHost): string {
   return addHost({ ...fields, ...way }).id;
 }
 
-/** Of a jump host. A configuration doesn't say which of several with one address it means: most are reached directly. */
+/**
+ * The id of the saved jump host. The configuration doesn't say which of several hosts with the same address
+ * is meant, so one that is reached directly is preferred.
+ */
 function savedId(jump: FoundHost): string {
   const saved = hostsOfLogin(requireHandle('dataSource'), jump, jump.user);
   const found = saved.find(({ proxyType }) => proxyType === HostRoute.direct) ?? saved[0];

@@ -34,7 +34,7 @@ export const syncedHosts: SyncedKind = {
   list(tx) {
     const { id, jumpId, sort } = Terminal;
     const hosts = tx.select({ id, jumpId }).from(Terminal).orderBy(sort).all();
-    // Hosts may jump through each other; that must not stop the others.
+    // Hosts may use each other as jump hosts in a ring; that must not stop the others.
     const ordered = parentsFirst(
       hosts,
       (host) => host.id,
@@ -108,7 +108,7 @@ const freeParent = (id: string, parentId: string | null) =>
     moveGroup(group, null, LAST_POSITION, true),
   );
 
-/** A queued record carries its times too, which are not the sender's to set. */
+/** Leaves out the other values of a queued record, such as its times, which the sender may not set. */
 const ownFields = (fields: CredentialFields): CredentialFields => ({
   name: fields.name,
   auType: fields.auType,

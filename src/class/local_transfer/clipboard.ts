@@ -16,7 +16,7 @@ import { CONFLICT_POLICIES, orNull } from './records';
 const LIFETIME_MS = 30 * 60_000;
 const MAX_REQUESTS = 256;
 
-/** All that is needed to make a task of a paste. */
+/** What a paste needs to become a task. */
 export type PasteOrder = Pick<LocalTransferPaste, 'targetPath' | 'conflictPolicy'> &
   Pick<LocalTransferClipboardEntry, 'operation' | 'paths'>;
 
@@ -37,7 +37,7 @@ interface PasteResult {
  */
 export class LocalTransferClipboard {
   private held: { entry: LocalTransferClipboardEntry; owner: AbortSignal; expiresAt: number } | null = null;
-  /** Goes on with the next one when this has settled. */
+  /** The last call in the queue; the next one begins when it has settled. */
   private last: Promise<unknown> = Promise.resolve();
   private readonly pastes = new WeakMap<AbortSignal, Map<string, PasteResult>>();
 
@@ -59,7 +59,7 @@ export class LocalTransferClipboard {
     return this.inTurn(caller, async () => this.entryOf(caller));
   }
 
-  /** The same request gives the same task, or the same failure, however often it comes. */
+  /** If the same request arrives again, it gives the same task, or the same error. */
   paste(input: unknown, caller: AbortSignal): Promise<LocalTransferTaskView> {
     const paste = this.parsePaste(input);
     const signature = JSON.stringify(paste);
@@ -98,7 +98,7 @@ export class LocalTransferClipboard {
     await requireCopyable(paths, caller);
     if (!this.entryOf(caller)) throw new LocalTransferError('LOCAL_TRANSFER_CLIPBOARD_EXPIRED');
     const task = await this.dependencies.enqueue({ operation, paths, targetPath, conflictPolicy }, caller);
-    // What was cut can be put down once.
+    // Files that were cut can be pasted only once.
     if (operation === 'move') this.held = null;
     return task;
   }
@@ -108,7 +108,7 @@ export class LocalTransferClipboard {
     return this.held?.owner === caller ? this.held.entry : null;
   }
 
-  /** One after the other, so that an older call never acts on what came after it. */
+  /** Runs the calls one after the other, so that an older call never acts on what a newer one has written. */
   private inTurn<T>(caller: AbortSignal, work: () => Promise<T>): Promise<T> {
     const turn = this.last.then(() => {
       caller.throwIfAborted();
@@ -119,7 +119,7 @@ export class LocalTransferClipboard {
   }
 }
 
-/** The oldest one that has ended makes room. */
+/** Makes room for a new request by forgetting the oldest one that has ended. */
 function forgetOldest(pastes: Map<string, PasteResult>): void {
   if (pastes.size < MAX_REQUESTS) return;
   const oldest = [...pastes].find(([, { isSettled }]) => isSettled);
@@ -128,7 +128,7 @@ function forgetOldest(pastes: Map<string, PasteResult>): void {
 }
 
 async function requireCopyable(paths: string[], caller: AbortSignal): Promise<void> {
-  // On a network drive that has gone the look never ends.
+  // The paths are looked at in a process of its own, since on a network drive that has gone this never ends.
   const reader = new FolderReader();
   try {
     for (const path of paths) {

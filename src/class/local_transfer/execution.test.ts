@@ -46,7 +46,7 @@ beforeAll(() => {
 afterAll(() => handles.close());
 
 let folder = '';
-/** On another volume. */
+/** A folder on another volume. */
 let away = '';
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'kv-transfer-'));
@@ -62,7 +62,7 @@ const at = (name: string) => join(folder, name);
 
 const modeOf = (name: string) => lstatSync(at(name)).mode & 0o777;
 
-/** Each file with its text, each folder with null. */
+/** The files with their texts, and the folders with null. */
 function tree(path: string): Record<string, string | null> {
   const names = readdirSync(path, { recursive: true }).map(String).sort();
   return Object.fromEntries(
@@ -119,7 +119,7 @@ test('files and folders are copied with their rights, and merged into what is th
   expect(await run({ conflictPolicy: 'overwrite' })).toMatchObject({ state: 'completed', progress: whole });
   expect(tree(at('to/from'))).toEqual({ ...tree(at('from')), other: 'stays' });
   expect(modeOf('to/from/closed')).toBe(0o750);
-  // Only root could remove it as it is.
+  // Only root could remove the folder with its present rights.
   chmodSync(at('from/closed'), 0o755);
 });
 
@@ -142,7 +142,7 @@ test.each(['here', 'on another volume'])(
     const { ino } = lstatSync(at('from/sub/file'));
     const targetPath = where === 'here' ? at('to') : away;
     const end = await run({ operation: 'move', targetPath });
-    // What only changes its name isn't looked into.
+    // A folder that is only renamed isn't looked into, and counts as one file.
     const counted = where === 'here' ? { completedFiles: 1 } : { completedFiles: 5, completedBytes: 8 };
     expect(end).toMatchObject({ state: 'completed', progress: { ...counted, items: [], partialFiles: [] } });
     const moved = join(targetPath, 'from');
@@ -282,13 +282,13 @@ test('one thing that can’t be copied keeps nothing else from it, but a folder 
     errorCode,
   ]);
   expect(results).toContainEqual([at('from/pipe'), 'failed', 'LOCAL_TRANSFER_NO_FILE']);
-  // What moves together stays together.
+  // Since one file can't be moved, the whole folder stays.
   expect(end.progress).toMatchObject({ totalFiles: 5, completedFiles: 0, partialFiles: [] });
   expect([readdirSync(away), readdirSync(at('from'))]).toEqual([[], ['file', 'pipe']]);
   expect(await run({ targetPath: away })).toMatchObject({ state: 'failed', progress: { partialFiles: [] } });
   expect(tree(join(away, 'from'))).toEqual({ file: 'text' });
 
-  // On the same disk nothing is copied.
+  // On the same disk the folder is only renamed, so nothing has to be copied.
   expect(await run({ operation: 'move' })).toMatchObject({ state: 'completed' });
   expect(readdirSync(at('to/from'))).toEqual(['file', 'pipe']);
 });
@@ -305,7 +305,7 @@ test('thousands of files are copied, merged and moved, and their record stays sm
   const whole = { completedFiles: 1501, items: [], partialFiles: [] };
   expect(await run({})).toMatchObject({ state: 'completed', progress: whole });
   const skipped = await run({ conflictPolicy: 'skip' });
-  // The folder itself is merged into.
+  // The folder itself counts as completed, since it is merged into the existing one.
   expect(skipped).toMatchObject({ state: 'completed', progress: { completedFiles: 1501 } });
   expect(JSON.stringify(skipped.progress).length).toBeLessThan(100_000);
   const end = await run({ operation: 'move', conflictPolicy: 'overwrite' });
@@ -322,7 +322,7 @@ test('of a file with holes only what it holds is written', async () => {
   expect(lstatSync(at('to/from/disk image')).blocks * 512).toBeLessThan(1_000_000);
 });
 
-/** Calls it once all has been counted and a file is about to be copied. */
+/** Calls `act` once all files have been counted and one is about to be copied. */
 function onceBegun(act: () => void): (progress: LocalTransferProgress) => void {
   let reports = 0;
   return ({ totalFiles }) => {
@@ -461,7 +461,7 @@ test('what a memory stick can’t hold keeps a folder from moving there, and is 
     ];
     let left: TransferRequest['left'];
     for (const operation of ['move', 'copy', 'copy'] as const) {
-      // A second copy may replace nothing that the first has brought.
+      // The second copy may not replace anything that the first one has written.
       const { progress } = await run({
         operation,
         targetPath: stick.path,

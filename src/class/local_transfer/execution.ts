@@ -13,24 +13,33 @@ import { HelperFilesBeside } from '../storage/tidy_here';
 import { validateLocalTransferLocalPaths } from './paths';
 import { EMPTY_PROGRESS } from './state';
 
-/** What the queue gives to a run, and wants to hear. */
+/** What a run gets from the queue, and the functions by which it reports back. */
 export interface LocalTransferExecution {
   request: TransferRequest;
   signal: AbortSignal;
-  /** Fails when nothing may go on. */
+  /** Throws if the run must not go on. */
   report(progress: LocalTransferProgress): void;
   ask(question: LocalTransferQuestion): Promise<LocalTransferAnswer>;
-  /** A share that has gone holds on to it, for nobody knows how long. */
+  /**
+   * Called when the process can't be ended, because a network share that has gone holds it, possibly for
+   * ever.
+   */
   onStuck(): void;
 }
 
 export interface LocalTransferOutcome extends TransferEnd {
   progress: LocalTransferProgress;
-  /** Where a move has put what has gone: new paths by the old ones. A folder stands for all that was in it. */
+  /**
+   * For a move, the new path of everything that has moved, by the old one. A folder stands for everything in
+   * it.
+   */
   moved: ReadonlyMap<string, string>;
 }
 
-/** Runs in a process of the helper, which ends in order what it must not part, also when this program has gone. */
+/**
+ * Runs a copy or move in a helper process. Even if this program is killed, the helper finishes the steps that
+ * must not be interrupted.
+ */
 export async function executeLocalTransfer(execution: LocalTransferExecution): Promise<LocalTransferOutcome> {
   const { request, signal, report, ask, onStuck } = execution;
   using lying = new HelperFilesBeside();

@@ -25,13 +25,13 @@ const DAY_MS = 86_400_000;
 
 type EventBody<E = LocalTransferEvent> = E extends unknown ? Omit<E, 'deviceId' | 'timestamp'> : never;
 
-/** Whom the history asks and tells. */
+/** What the history needs to know from the queue, and whom it notifies. */
 export interface HistoryOwner {
-  /** A task that still runs isn't forgotten. */
+  /** Tasks that are still running aren't forgotten. */
   isRunning(taskId: string): boolean;
   view(record: Stored): LocalTransferTaskView;
   publish(event: LocalTransferEvent): void;
-  /** Nothing can be written any more, so nothing may go on. */
+  /** Called when nothing can be stored any more, so no task may go on. */
   stopAll(): void;
 }
 
@@ -66,7 +66,7 @@ export class LocalTransferHistory {
     return this.history.revision;
   }
 
-  /** In the order in which they were asked for. */
+  /** Sorted in the order in which they were asked for. */
   all(): Stored[] {
     return this.history.all();
   }
@@ -78,7 +78,7 @@ export class LocalTransferHistory {
     return record;
   }
 
-  /** A new task, or a new attempt in the place of the last. */
+  /** Adds a task, or replaces it by a new attempt. */
   put(record: Stored): void {
     this.save({ changed: [record] });
   }
@@ -89,12 +89,12 @@ export class LocalTransferHistory {
     this.save({ changed: [changedRecord(record, change)] });
   }
 
-  /** Whether the record would still fit with a change. */
+  /** Whether the record would still have an allowed size after this change. */
   hasRoomFor(action: LocalTransferAction, change: Partial<LocalTransferTask>): boolean {
     return bytesOf(changedRecord(this.find(action), change)) <= LOCAL_TRANSFER_RECORD_BYTES;
   }
 
-  /** Forgets a task, and touches no file. */
+  /** Removes a task from the history. No file is touched. */
   remove(action: LocalTransferAction): void {
     this.save({ removed: [this.find(action)] });
   }
@@ -103,17 +103,20 @@ export class LocalTransferHistory {
     this.save({ settings: preferences });
   }
 
-  /** Forgets what has served its time. */
+  /** Forgets tasks that are old enough. */
   prune(): void {
     this.save({});
   }
 
-  /** Nobody will see how that ends which is under way. Tells nobody, since nobody listens any more. */
+  /**
+   * Call this when the program quits: the end of running tasks won't be seen any more. The page isn't told,
+   * since it is gone by then.
+   */
   letGo(): void {
     this.history.letGo();
   }
 
-  /** Nothing goes on until the next start. Gives what everybody hears from now on. */
+  /** Stops all tasks until the next start of the program. Gives the error that all later calls get. */
   fail(error: LocalTransferError): Error {
     return this.history.fail(error);
   }
@@ -145,7 +148,7 @@ export class LocalTransferHistory {
   }
 }
 
-/** A task in which nothing moves. */
+/** The values of a task that isn't running. */
 export const AT_REST = { bytesPerSecond: 0, remainingSeconds: null, pendingConflict: null } as const;
 
 const changedRecord = (record: Stored, change: Partial<LocalTransferTask>): Stored => ({
@@ -190,14 +193,14 @@ const policyOf = (
   ...handlers,
 });
 
-/** Belongs before the history is opened, see `readAhead`. */
+/** Call this before the history is opened, see `readAhead`. */
 export const readLocalTransfersAhead = (deviceId: string) => readAhead(formatOf(deviceId));
 
 function openStored(deviceId: string) {
   try {
     return openQueue(formatOf(deviceId));
   } catch {
-    // Left as it is, for a person to look at; the next call tries again.
+    // The damaged record is left as it is, for a person to look at. The next call tries again.
     throw new LocalTransferError('LOCAL_STATE_INVALID');
   }
 }

@@ -3,8 +3,8 @@ import { ITEMS_BYTES, itemBytes, type LeftItem } from '../../native/transfer/mes
 import type { LocalTransferTask } from '../../types/local_transfer';
 
 /**
- * What a transfer that has done all else has left to do. Undefined where it has done nothing, may have stopped halfway, or
- * has left more than its record could take.
+ * The items that a transfer has not done, so that a new attempt can skip the others. Undefined if it has done
+ * nothing, may have stopped halfway, or has left more than its record could hold.
  */
 export function leftItems(task: Readonly<LocalTransferTask>): LeftItem[] | undefined {
   const { state, items, completedFiles, partialFiles } = task;

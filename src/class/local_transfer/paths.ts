@@ -5,7 +5,10 @@ import { LocalTransferError } from '../../local/transfer_error';
 import type { LocalPlatform } from '../../types/local_profile';
 import { ensure, LOCAL_TRANSFER_ITEM_LIMIT } from './records';
 
-/** What somebody wants to copy: absolute paths, each once, and no whole disk. No disk is read. */
+/**
+ * Checks the paths that are to be copied: they must be absolute and no root of a disk, and repeated ones are
+ * dropped. No disk is read.
+ */
 export function parseLocalTransferSourcePaths(input: unknown, platform: LocalPlatform): string[] {
   ensure(Array.isArray(input));
   assertCount(input);
@@ -15,7 +18,7 @@ export function parseLocalTransferSourcePaths(input: unknown, platform: LocalPla
   return paths;
 }
 
-/** In their normal form, when nothing would be copied into itself, or twice. */
+/** Gives the paths in their normal form. Throws if anything would be copied into itself, or twice. */
 export function validateLocalTransferLocalPaths(
   sources: readonly unknown[],
   target: unknown,

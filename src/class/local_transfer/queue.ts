@@ -14,25 +14,28 @@ import { canRun, viewTask } from './task_view';
 
 export interface QueueDependencies {
   deviceId: string;
-  /** Settles when nothing of the work goes on or is open any more. */
+  /** Settles when nothing of the work is running or open any more. */
   execute(execution: LocalTransferExecution): Promise<LocalTransferOutcome>;
   publish(event: LocalTransferEvent): void;
 }
 
 /**
- * Runs the copies and moves of this device, in the order in which they were asked for, and writes down how each ends.
- * What can't be confirmed is "unknown", never guessed.
+ * Runs the copies and moves of this device, in the order in which they were asked for, and stores how each
+ * ends. If that can't be confirmed, its state is "unknown".
  */
 export class LocalTransferQueue {
   private readonly runs = new Map<string, LocalTransferRun>();
-  /** By the ids of tasks that are tried again, all that they are to do. After a start of the program it is everything. */
+  /**
+   * For tasks that are tried again, the items that are left to do, by task id. They aren't stored, so after a
+   * restart of the program everything is done again.
+   */
   private readonly left = new Map<string, LeftItem[]>();
   private opened: LocalTransferHistory | null = null;
   private isShutDown = false;
 
   constructor(private readonly dependencies: QueueDependencies) {}
 
-  /** Whoever wants anything of the copies comes through here first. */
+  /** Opens the history at the first use. */
   get history(): LocalTransferHistory {
     if (this.isShutDown) throw new LocalTransferError('LOCAL_OPERATION_CANCELED');
     this.opened ??= new LocalTransferHistory(this.dependencies.deviceId, {
@@ -52,7 +55,7 @@ export class LocalTransferQueue {
 
   readonly view = (record: Stored) => viewTask(record, this.runs.get(record.task.taskId));
 
-  /** The next attempt at it leaves alone what this one has done. */
+  /** Notes what this attempt has done, so that the next one leaves it alone. */
   keepDone(task: Readonly<LocalTransferTask>): void {
     const left = leftItems(task);
     if (left) this.left.set(task.taskId, left);
@@ -63,7 +66,7 @@ export class LocalTransferQueue {
     return [...this.runs.values()].filter(isMoving).length < preferences.concurrency;
   }
 
-  /** The oldest waiting task takes each place that is free. */
+  /** Gives each free place to the task that has waited longest. */
   startNext(): void {
     const { history } = this;
     while (this.hasPlace(history)) {
@@ -73,7 +76,10 @@ export class LocalTransferQueue {
     }
   }
 
-  /** Nobody can tell how the run will end. It keeps its place until it has. */
+  /**
+   * Marks a run's task as "unknown", because nobody can tell how the run will end. It keeps its place until
+   * it has ended.
+   */
   giveUp(run: LocalTransferRun, errorCode: LocalTransferErrorCode): void {
     if (run.isSealed || this.isShutDown) return;
     try {
@@ -85,14 +91,14 @@ export class LocalTransferQueue {
     }
   }
 
-  /** What became of a task is unknown to its record, so nothing may go on. */
+  /** Stops everything when a task's outcome couldn't be stored, since its record is wrong from then on. */
   fail(error: unknown): void {
     this.opened?.fail(new LocalTransferError(localTransferErrorCode(error)));
   }
 
   /**
-   * The program ends. What runs stops in order, but nobody waits to see how, so that it is stored as unknown
-   * ahead of the first wait.
+   * Called when the program quits. Running tasks are stopped in order. Their end can't be awaited here, so
+   * they are stored as unknown first.
    */
   async shutdown(): Promise<void> {
     this.isShutDown = true;
@@ -101,7 +107,8 @@ export class LocalTransferQueue {
       try {
         if (!run.isSealed) run.store();
       } catch {
-        // Then the rest can't be stored either, and says so.
+        // A run that can't be stored is sealed all the same. Storing the others will fail too, and reports
+        // the error.
       }
       run.seal();
     }
@@ -161,7 +168,8 @@ export class LocalTransferQueue {
     try {
       if (!run.isSealed) run.store();
       const endedAt = end.state === 'unknown' ? null : Date.now();
-      // A task that was given up stays as it is, but can now be done with.
+      // If the task was given up, its record stays as it is. The update only tells the page that it can be
+      // dealt with now.
       this.history.update(run.action, run.isSealed ? {} : { ...AT_REST, ...end, endedAt });
       this.startNext();
     } catch (error) {
@@ -169,14 +177,17 @@ export class LocalTransferQueue {
     }
   }
 
-  /** A share that has gone may hold its last call for ever. It does nothing else any more, so another takes its place. */
+  /**
+   * Gives up a run whose process is held by a network share that has gone. It does nothing else any more, so
+   * another task gets its place.
+   */
   private leaveStuck(run: LocalTransferRun): void {
     run.isStuck = true;
     this.giveUp(run, 'LOCAL_TRANSFER_STATE_UNKNOWN');
     this.startOthers();
   }
 
-  /** One that rests gives its place to whoever waits. */
+  /** Starts waiting tasks after a run has given up its place, for example while it waits for an answer. */
   private startOthers(): void {
     if (this.isShutDown) return;
     try {

@@ -1,4 +1,7 @@
-/** What a copy's records look like, and the rules that each value from outside obeys: nothing is repaired. */
+/**
+ * The form of a transfer's records, and the checks for values from outside. Invalid values are refused, never
+ * repaired.
+ */
 
 import { requireUuid } from '../../local/checks';
 import { requireFields, requireOneOf, requireWholeNumber } from '../../local/requests';
@@ -17,7 +20,7 @@ import type {
   LocalTransferRequest,
 } from '../../types/local_transfer';
 
-/** Of paths in a request, and of results and half-written files in a task. */
+/** The most paths in a request, and the most results or partial files in a task. */
 export const LOCAL_TRANSFER_ITEM_LIMIT = 1000;
 const MAX_TEXT = 32_767;
 
@@ -135,7 +138,7 @@ export function parseLocalTransferAction(input: unknown): LocalTransferAction {
   return actionOf(requireFields(input, ['taskId', 'attempt']));
 }
 
-/** The part of a larger request that names its task. */
+/** Reads the task id and the attempt out of a larger request. */
 export function actionOf({ taskId, attempt }: Record<'taskId' | 'attempt', unknown>): LocalTransferAction {
   return { taskId: requireUuid(taskId), attempt: requireWholeNumber(attempt, 1) };
 }

@@ -3,7 +3,7 @@ import { normalizeLocalFilePath } from '../../local/path';
 import { LocalTransferError, localTransferErrorCode } from '../../local/transfer_error';
 import { askFolder } from '../local_file/folder_reader';
 
-/** Has the system's file manager show what a task names, when it still is there. */
+/** Shows a path of a task in the system's file manager, if it still exists. */
 export async function revealLocalTransferPath(
   input: string,
   show: (path: string) => Promise<void>,

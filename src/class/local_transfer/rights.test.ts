@@ -1,4 +1,7 @@
-/** What an ordinary user may copy. The helper's processes inherit the user that this file becomes. */
+/**
+ * Tests what an ordinary user may copy. This file's process switches to such a user, and the helper's
+ * processes inherit that.
+ */
 import {
   chmodSync,
   chownSync,

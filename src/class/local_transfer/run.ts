@@ -8,15 +8,15 @@ import type {
   LocalTransferTask,
 } from '../../types/local_transfer';
 
-/** What each running copy stores of its progress: at once after a while of quiet, then at most so often. */
+/** The progress of a running copy is stored at most this often; after a pause it is stored at once. */
 const STORE_MS = 100;
 
-/** What a run may do with the record of its task. */
+/** How a run reads and changes the record of its task. */
 export interface RunRecord {
   read(): Readonly<LocalTransferTask>;
   update(change: Partial<LocalTransferTask>): void;
   hasRoomFor(progress: LocalTransferProgress): boolean;
-  /** Progress that came late couldn't be stored. */
+  /** Called when progress couldn't be stored in the background. */
   lost(error: unknown): void;
 }
 
@@ -28,9 +28,9 @@ export class LocalTransferRun {
   #nextStore = 0;
   #question: { conflictId: string; answer(decision: LocalTransferAnswer): void; fail(): void } | null = null;
   #isSealed = false;
-  /** Its process is only still there because a share that has gone holds on to it. */
+  /** True when the process only exists because a network share that has gone holds it. */
   isStuck = false;
-  /** Settles when the run is over, and never fails. */
+  /** Settles when the run is over; it never rejects. */
   done: Promise<void> = Promise.resolve();
 
   constructor(
@@ -42,7 +42,7 @@ export class LocalTransferRun {
     return this.#controller.signal;
   }
 
-  /** Whatever it does from now on, its task stays as it is. */
+  /** True when the run may no longer change its task. */
   get isSealed(): boolean {
     return this.#isSealed;
   }
@@ -62,14 +62,14 @@ export class LocalTransferRun {
     if (this.#isSealed) throw canceled();
     if (!this.record.hasRoomFor(progress)) throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
     const { partialFiles } = this.record.read();
-    // Should the program die, somebody has to know of them.
+    // New partial files are stored at once, so that they are known if the program is killed.
     const isUrgent = progress.partialFiles.some((path) => !partialFiles.includes(path));
     this.#progress = progress;
     if (isUrgent || Date.now() >= this.#nextStore) this.store();
     else this.#timer ??= setTimeout(() => this.#storeLate(), STORE_MS).unref();
   }
 
-  /** Stores what has been reported since the last time. */
+  /** Stores the progress that was reported since the last time. */
   store(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
@@ -81,7 +81,7 @@ export class LocalTransferRun {
     this.#nextStore = now + STORE_MS;
   }
 
-  /** Waits for the person, however long that takes. */
+  /** Asks the person, and waits for the answer, however long that takes. */
   ask(question: LocalTransferQuestion): Promise<LocalTransferAnswer> {
     this.store();
     this.signal.throwIfAborted();
@@ -100,7 +100,7 @@ export class LocalTransferRun {
     return this.#question !== null;
   }
 
-  /** The question that waits for an answer. */
+  /** Whether this question is waiting for an answer. */
   isAsked(conflictId: string): boolean {
     return !this.signal.aborted && this.#question?.conflictId === conflictId;
   }
@@ -122,7 +122,7 @@ export class LocalTransferRun {
 
 const canceled = () => new LocalTransferError('LOCAL_OPERATION_CANCELED');
 
-/** Over the time since the last progress. */
+/** The speed since the last progress, and the time that is left at that speed. */
 function paceOf(task: Readonly<LocalTransferTask>, progress: LocalTransferProgress, now: number) {
   const elapsed = Math.max(1, now - (task.lastConfirmedAt ?? task.startedAt ?? now));
   const bytesPerSecond = Math.floor(((progress.completedBytes - task.completedBytes) * 1000) / elapsed);

@@ -1,4 +1,4 @@
-/** How the copies of this device are stored, and which state a copy can come to from which. */
+/** How the copies of this device are stored, and which states may follow each other. */
 import { isDeepStrictEqual } from 'node:util';
 import { requireUuid } from '../../local/checks';
 import { requireFields, requireOneOf, requireWholeNumber } from '../../local/requests';
@@ -26,7 +26,7 @@ import {
 export interface LocalTransferRecord {
   task: LocalTransferTask;
   request: LocalTransferRequest;
-  /** Earlier versions could go on with an attempt where it had stopped; nothing can now. */
+  /** Only used by earlier versions, which could continue an interrupted attempt. */
   resumeVerified: boolean;
 }
 
@@ -34,7 +34,7 @@ export interface LocalTransferStoredState {
   schemaVersion: 1;
   revision: number;
   preferences: LocalTransferPreferences;
-  /** In the order in which they were asked for. */
+  /** Sorted in the order in which they were asked for. */
   records: LocalTransferRecord[];
 }
 
@@ -62,7 +62,7 @@ export const EMPTY_PROGRESS: LocalTransferProgress = {
 const STATES = ['queued', 'running', 'paused', 'completed', 'failed', 'canceled', 'unknown'] as const;
 const ENDED: readonly LocalTransferState[] = ['completed', 'failed', 'canceled'];
 
-/** Nobody waits for it any more, so it may be forgotten. */
+/** Whether the task is over or was given up, so that it may be forgotten. */
 export function isLocalTransferHistory({ state, tracking }: LocalTransferTask): boolean {
   return ENDED.includes(state) || (state === 'unknown' && !tracking);
 }
@@ -82,7 +82,10 @@ export function assertLocalTransferTransition(from: LocalTransferState, to: Loca
     throw new LocalTransferError('LOCAL_TRANSFER_INVALID_TRANSITION');
 }
 
-/** Fails as a whole on anything missing, unknown or contradictory; what is stored then stays as it is. */
+/**
+ * Checks the whole stored state. Throws if anything in it is missing, unknown or contradictory; it then stays
+ * stored as it is.
+ */
 export function parseLocalTransferStoredState(
   input: unknown,
   parse: (record: unknown) => LocalTransferRecord,
@@ -106,7 +109,7 @@ export function parseLocalTransferStoredState(
 
 export const isActive = ({ task }: LocalTransferRecord): boolean => !isLocalTransferHistory(task);
 
-/** The length of its JSON text. */
+/** The size of a value as JSON text. */
 export const bytesOf = (value: unknown): number => Buffer.byteLength(JSON.stringify(value));
 
 const TASK_FIELDS = [
@@ -140,7 +143,10 @@ const TASK_FIELDS = [
   'previousAttempts',
 ] as const satisfies (keyof LocalTransferTask)[];
 
-/** Also what a record must pass ahead of a write, since one bad one would make the next start refuse them all. */
+/**
+ * Checks a record. This is also called before each write, since one invalid record would make the next start
+ * refuse all of them.
+ */
 export function parseRecord(input: unknown, deviceId: string): LocalTransferRecord {
   ensure(bytesOf(input) <= LOCAL_TRANSFER_RECORD_BYTES);
   const stored = requireFields(input, ['task', 'request', 'resumeVerified']);
@@ -183,7 +189,7 @@ export function parseRecord(input: unknown, deviceId: string): LocalTransferReco
   return parsed;
 }
 
-/** What the members of a record say of each other. */
+/** Checks that the values in a record don't contradict each other. */
 function requireSense({ task, resumeVerified }: LocalTransferRecord): void {
   const { state, attempt, startedAt } = task;
   ensure(task.tracking || state === 'unknown');
@@ -197,7 +203,7 @@ function requireSense({ task, resumeVerified }: LocalTransferRecord): void {
   ensure(attempt - 1 <= MAX_PREVIOUS_ATTEMPTS);
 }
 
-/** Everything has arrived or was left out on purpose. */
+/** Whether everything has arrived or was left out on purpose. */
 export function isWhole({ totalFiles, completedFiles, items, partialFiles }: LocalTransferProgress): boolean {
   const isGood = items.every(({ status }) => status === 'completed' || status === 'skipped');
   return isGood && totalFiles === completedFiles && partialFiles.length === 0;

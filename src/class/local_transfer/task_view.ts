@@ -4,7 +4,7 @@ import type { Stored } from './history';
 import type { LocalTransferRun } from './run';
 import { isLocalTransferHistory } from './state';
 
-/** What can be done about a task, which may still run. */
+/** Adds to a task what can be done about it. `run` is given while it is running. */
 export function viewTask(
   { task, request }: Stored,
   run: LocalTransferRun | undefined,
@@ -29,7 +29,7 @@ export function viewTask(
   };
 }
 
-/** The history may hold other kinds, which nothing can carry out. */
+/** Whether the request can be carried out. The history may hold other kinds, from other versions. */
 export function canRun(request: LocalTransferRequest): request is LocalTransferRequest & TransferRequest {
   const { operation, source, target, conflictPolicy } = request;
   const isLocal = source.kind === 'local' && target.kind === 'local';

@@ -11,7 +11,7 @@ import { LocalTransferTasks } from './tasks';
 const DEVICE = '00000000-0000-4000-8000-000000000001';
 const HERE = { kind: 'local', resourceId: `local:${DEVICE}`, label: 'Local' } as const;
 
-/** A run that does nothing until the test says so. */
+/** A run that does nothing until the test ends it. */
 interface Work extends LocalTransferExecution {
   end(outcome: Partial<LocalTransferOutcome>): void;
 }
@@ -45,7 +45,7 @@ function newTasks(): LocalTransferTasks {
   });
 }
 
-/** As the next start does. */
+/** Opens the tasks again, as the next start of the program does. */
 function restart(): LocalTransferTasks {
   common.transferDataSource?.$client.close();
   common.transferDataSource = null;
@@ -147,7 +147,7 @@ test('copies to a share that has gone are given up, and make way for those to ot
   const [hangs] = Array.from({ length: 5 }, () => tasks.enqueue(request()));
   for (const work of works.slice(0, 3)) work.onStuck();
   expect(states()).toEqual(['running', 'running', 'unknown', 'unknown', 'unknown']);
-  // The share is back.
+  // The first network share is back.
   works[0]?.end({});
   await settled();
   expect(hangs && tasks.get(actionOf(hangs))).toMatchObject({
@@ -270,7 +270,7 @@ test('a damaged history is refused and left as it is; one that can’t be writte
   await settled();
   expect(() => tasks.list(page)).toThrow('LOCAL_STATE_WRITE_FAILED');
   transferDatabase().$client.pragma('query_only = 0');
-  // Nobody has to ask.
+  // The page hears of it without asking.
   vi.advanceTimersByTime(5000);
   expect(handles.events('local_transfer').at(-1)).toMatchObject({
     type: 'upsert',

@@ -28,10 +28,10 @@ import {
 import { EMPTY_PROGRESS, isActive, LOCAL_TRANSFER_ACTIVE_LIMIT, MAX_PREVIOUS_ATTEMPTS } from './state';
 import { canRun } from './task_view';
 
-/** How long somebody waits for a copy to stop, or for a folder to be shown. */
+/** The longest wait for a copy to stop, or for a folder to be shown. */
 const CONTROL_MS = 5000;
 const MAX_REVEALS = 8;
-/** Of an earlier attempt. */
+/** The number of results and partial files that are kept of an earlier attempt. */
 const KEPT_ITEMS = 10;
 
 export interface TasksDependencies extends QueueDependencies {
@@ -41,12 +41,12 @@ export interface TasksDependencies extends QueueDependencies {
 }
 
 /**
- * What the page sees of the copies and moves of this device, and does with them. They belong to the device: a page
- * that goes leaves them running.
+ * The copies and moves of this device, as the page sees and controls them. They belong to the device: if the
+ * page goes, they keep running.
  */
 export class LocalTransferTasks {
   private readonly queue: LocalTransferQueue;
-  /** Somebody waits for them to stop. */
+  /** Tasks that are being canceled, while somebody waits for that. */
   private readonly stopping = new Set<string>();
   private listener: AbortSignal | null = null;
   private reveals = 0;
@@ -59,7 +59,7 @@ export class LocalTransferTasks {
     return this.dependencies.deviceId;
   }
 
-  /** From now on the page that asks, whose signal it is, hears of every change. */
+  /** Lists all tasks. From now on the page is told of every change, until its signal fires. */
   list(listener: AbortSignal): LocalTransferList {
     const { history } = this;
     this.listener = listener;
@@ -86,7 +86,7 @@ export class LocalTransferTasks {
     return this.history.preferences;
   }
 
-  /** Only for who has checked the paths. */
+  /** Adds a task. The caller must have checked the paths. */
   enqueue(input: LocalTransferRequest): LocalTransferTaskView {
     const { history } = this;
     const { deviceId } = this;
@@ -115,14 +115,15 @@ export class LocalTransferTasks {
     try {
       this.queue.startNext();
     } catch (error) {
-      // It is stored, so that nobody may take it for refused and ask again.
+      // The task is stored already. So the error says that its state is unknown: if it said "refused", the
+      // person would ask again.
       this.queue.fail(error);
       throw new LocalTransferError('LOCAL_TRANSFER_STATE_UNKNOWN');
     }
     return this.get(action);
   }
 
-  /** Copies on this machine can't rest halfway. */
+  /** Always fails, since copies on this machine can't be paused. */
   pause(input: unknown): LocalTransferTaskView {
     this.history.find(parseLocalTransferAction(input));
     throw new LocalTransferError('LOCAL_TRANSFER_NOT_RESUMABLE');
@@ -132,7 +133,7 @@ export class LocalTransferTasks {
     return this.pause(input);
   }
 
-  /** Answers when the copy has stopped, or has come to its end first. */
+  /** Cancels a copy, and settles when it has stopped, or has ended before that. */
   async cancel(input: unknown): Promise<LocalTransferTaskView> {
     const action = parseLocalTransferAction(input);
     const { task } = this.findIdle(action);
@@ -160,7 +161,9 @@ export class LocalTransferTasks {
     return view;
   }
 
-  /** Begins again, after all that has been done if that is known, and deletes nothing of what is there. */
+  /**
+   * Starts a task again. What has been done is skipped if that is known, and nothing on the disk is deleted.
+   */
   retry(input: unknown): LocalTransferTaskView {
     const action = parseLocalTransferAction(input);
     const { task, request } = this.findIdle(action);
@@ -172,7 +175,7 @@ export class LocalTransferTasks {
     const ended = {
       ...{ attempt, errorCode, completedFiles, completedBytes },
       state: state === 'canceled' ? state : 'failed',
-      // Nobody saw the end of one that a crash cut off.
+      // If a crash ended the attempt, its end wasn't recorded.
       endedAt: endedAt ?? Date.now(),
       items: items.slice(0, KEPT_ITEMS),
       partialFiles: partialFiles.slice(0, KEPT_ITEMS),
@@ -191,8 +194,8 @@ export class LocalTransferTasks {
   }
 
   /**
-   * Nothing that stands on the disk proves that an attempt has ended, or how: the record keeps no trace of
-   * the files' content. So an unknown task stays unknown.
+   * Answers whether an unknown task has ended. Files on the disk can't prove that, since the record has no
+   * trace of their content, so the task stays unknown.
    */
   probe(input: unknown): LocalTransferTaskView {
     const action = parseLocalTransferAction(input);
@@ -203,7 +206,7 @@ export class LocalTransferTasks {
     return this.get(action);
   }
 
-  /** The person gives up an unknown task, which keeps all that is known of it. */
+  /** Gives up an unknown task when the person wants that. Everything that is known of it is kept. */
   stopTracking(input: unknown): LocalTransferTaskView {
     const action = parseLocalTransferAction(input);
     const { task } = this.history.find(action);
@@ -235,7 +238,7 @@ export class LocalTransferTasks {
     return this.get(action);
   }
 
-  /** Shows where a task has its files from, or has put them. */
+  /** Shows the folder that a task copies from or to. */
   async reveal(input: unknown): Promise<void> {
     const { history } = this;
     if (this.reveals >= MAX_REVEALS) throw new LocalTransferError('LOCAL_TRANSFER_BUSY');
@@ -251,7 +254,7 @@ export class LocalTransferTasks {
     await this.waitFor(shown);
   }
 
-  /** The program ends: no page hears of anything any more. */
+  /** Called when the program quits. The page is told nothing any more. */
   shutdown(): Promise<void> {
     this.listener = null;
     return this.waitFor(this.queue.shutdown());

@@ -16,14 +16,14 @@ import { LocalTransferTasks } from './tasks';
 
 let tasks: LocalTransferTasks | undefined;
 
-/** The copies and moves of this device. They are its own, and go on when the page that asked for them has gone. */
+/** The copies and moves of this device. They go on when the page that asked for them has gone. */
 export async function localTransferTasks(caller: AbortSignal): Promise<LocalTransferTasks> {
   if (!common.deviceStore) throw new LocalTransferError('LOCAL_STATE_INVALID');
   if (tasks) return tasks;
   const deviceId = await localTerminalProfiles().getDeviceId(caller);
   if (!tasks) await readLocalTransfersAhead(deviceId);
   caller.throwIfAborted();
-  // Somebody else may have asked meanwhile.
+  // Another caller may have started them meanwhile.
   tasks ??= startTasks(deviceId);
   return tasks;
 }
@@ -44,7 +44,7 @@ function startTasks(deviceId: string): LocalTransferTasks {
   return started;
 }
 
-/** What was typed into a file and not saved goes with it. */
+/** Text that was typed into a file and not saved moves along with the file. */
 async function execute(execution: LocalTransferExecution): Promise<LocalTransferOutcome> {
   const outcome = await executeLocalTransfer(execution);
   if (outcome.moved.size > 0) await localFileTexts().followEach(outcome.moved);

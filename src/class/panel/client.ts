@@ -6,19 +6,21 @@ import { PanelRequestError } from './errors';
 import { askPanel, type CertificateMemory, type Endpoint, type PanelCredentials } from './request';
 
 /**
- * Talks to one panel. A panel lets in only the addresses that it knows; when it no longer knows ours, the client
- * binds it once by itself, for everybody who is asking, and asks again. Binding hands over the panel's whole key, so
- * that without TLS, where anybody may answer, a person has to want it.
+ * Talks to one panel. A panel only answers addresses that it knows. When it no longer knows ours, the client
+ * binds it again once, for all callers that are waiting, and repeats their questions. Binding sends the
+ * panel's whole key. Without TLS anybody could receive that, so then the person has to ask for it.
  */
 export class PanelClient {
   private readonly credentials: PanelCredentials;
   private readonly lifetime = new AbortController();
   private binding: Promise<void> | undefined;
-  /** Counts the bindings that have succeeded: a refusal from before the last one says nothing any more. */
+  /** Counts the successful bindings, since a refusal from before the last one no longer matters. */
   private bindingVersion = 0;
-  /** The one binding that the client may try by itself, until the panel has let us in again. */
+  /**
+   * True once the client has tried to bind by itself. It may do that only once until the panel answers again.
+   */
   private recoveryAttempted = false;
-  /** The person has just had it installed, and waits for it to let us in. */
+  /** True while the person waits for a newly installed panel to let this machine in. */
   private isAwaited = false;
 
   constructor(
@@ -34,17 +36,17 @@ export class PanelClient {
     return isSame && proxyId === panel.proxyId;
   }
 
-  /** Ends whatever is being asked. */
+  /** Ends all running requests. */
   dispose(): void {
     this.lifetime.abort(new Refusal(say('PANEL_CHANGED')));
   }
 
-  /** The first refusal binds, whatever the line is. */
+  /** Lets the first refusal start a binding, even without TLS. */
   awaitBinding(): void {
     this.isAwaited = true;
   }
 
-  /** Everybody who wants to bind shares one request. */
+  /** Binds the panel. Callers that ask at the same time share one request. */
   rebind(): Promise<void> {
     if (this.lifetime.signal.aborted) return Promise.reject(this.lifetime.signal.reason);
     if (this.binding) return this.binding;
@@ -79,7 +81,10 @@ export class PanelClient {
     return this.isAwaited || /^https:/i.test(this.credentials.url);
   }
 
-  /** An answer shows that the panel knows us, unless a binding has come between. */
+  /**
+   * Sends a question. An answer shows that the panel knows us, so the client may bind by itself again, unless
+   * a binding came in between.
+   */
   private async ask(endpoint: Endpoint, signal?: AbortSignal): Promise<unknown> {
     const version = this.bindingVersion;
     const data = await this.post(endpoint, signal);
@@ -89,7 +94,7 @@ export class PanelClient {
 
   private async recover(signal?: AbortSignal): Promise<void> {
     try {
-      // One who gives up waiting takes nothing from the others.
+      // If this caller stops waiting, the binding goes on for the others.
       await untilAborted(signal, this.rebind());
     } catch (error) {
       this.throwIfCanceled(signal);

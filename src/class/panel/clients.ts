@@ -1,4 +1,4 @@
-/** One client for each saved panel, so that all who ask it share its binding. */
+/** Keeps one client for each saved panel, so that all callers share its binding. */
 import { eq } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { Panel } from '../../entity/panel';
@@ -7,7 +7,9 @@ import type { CertificateMemory, PanelCredentials } from './request';
 
 const clients = new Map<string, PanelClient>();
 
-/** Whatever was being asked at an address or with a key of earlier ends. */
+/**
+ * Gives the panel's client. If its address or key has changed, the old client is ended with all its requests.
+ */
 export function clientOf(panel: PanelCredentials & { id: string }): PanelClient {
   const cached = clients.get(panel.id);
   if (cached?.matches(panel)) return cached;
@@ -25,8 +27,8 @@ export function forgetClients(ids: string[]): void {
 }
 
 /**
- * Asks a panel to let this machine in, and gives the certificate that it showed. The person is asked about one that
- * nobody vouches for.
+ * Asks a panel to let this machine in, and gives the certificate that it has shown. If no authority vouches
+ * for the certificate, the person is asked.
  */
 export async function bindAnew(credentials: PanelCredentials): Promise<string> {
   let certificate = '';
@@ -55,7 +57,7 @@ export function savedCertificate(id: string): CertificateMemory {
         .get();
       return row?.certificate ?? '';
     },
-    // Nobody has changed the panel, so that its times stay.
+    // Written directly, so that the panel's time of change stays: no person has changed it.
     remember(certificate) {
       requireHandle('dataSource').update(Panel).set({ certificate }).where(eq(Panel.id, id)).run();
     },

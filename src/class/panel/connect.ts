@@ -2,10 +2,10 @@ import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
 import { ANY_SUCCESS, createProxySocket, type ProxyServer } from '../proxy/proxy_socket';
 
-/** What a browser lets a proxy do. */
+/** The time limit for a proxy, and the answers that count as a success, as in a browser. */
 const PROXY_MANNERS = { limitMs: 30_000, success: ANY_SUCCESS };
 
-/** Reaches a panel as a browser would, through the proxy if there is one. The socket may rest. */
+/** Connects to a panel as a browser would, through the proxy if there is one. The socket may be paused. */
 export async function connectTo(
   host: string,
   port: number,
@@ -14,7 +14,7 @@ export async function connectTo(
 ): Promise<Socket> {
   if (proxy) {
     const socket = await createProxySocket(proxy, host, port, PROXY_MANNERS);
-    // Nobody waits for it any more.
+    // The caller has stopped waiting.
     if (signal?.aborted) socket.destroy();
     return socket;
   }

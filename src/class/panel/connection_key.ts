@@ -1,7 +1,7 @@
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 
-/** What a connection key holds; either part may be empty. */
+/** Reads a connection key; either part may be empty. */
 export function readConnectionKey(key: string): { url: string; token: string } {
   const parts = Buffer.from(String(key), 'base64').toString('utf8').split('|');
   const [url, token] = parts;

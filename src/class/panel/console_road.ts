@@ -9,19 +9,20 @@ import { connectTo } from './connect';
 import { addressForProxy, isOwnMachine } from './own_machine';
 
 /**
- * How a panel's web console reaches its panel, and whatever else its pages name: through the saved proxy, if there
- * is one, or not at all. Nothing of this machine is in reach but the panel itself, should it run here.
+ * How a panel's web console reaches its panel, and all other addresses that its pages name: through the saved
+ * proxy if there is one, and otherwise not at all. On this machine it can only reach the panel itself, if
+ * that runs here.
  */
 export function consoleRoad(
   panel: URL,
-  /** The known one, which the person may change while the console is open. */
+  /** The certificate by which the panel is known. The person may change that while the console is open. */
   certificate: () => string,
   proxy: ProxyRecord | undefined,
 ): Dial {
   const server = proxy && toServer(proxy);
   const panelHost = hostOf(panel);
   const panelPort = portOf(panel);
-  /** As its first connection shows: later, its name may mean this machine. */
+  /** Decided at the panel's first connection, since later its name could be made to mean this machine. */
   let isPanelHere: boolean | undefined;
 
   return async ({ host, port, isSecure }) => {
@@ -36,7 +37,8 @@ export function consoleRoad(
       throw refused(host, port);
     }
     if (!isSecure) return socket;
-    // A panel without TLS has shown none; where it leads to one of its own, that is as good as the panel itself.
+    // A panel without TLS has shown no certificate. If it redirects to a TLS address of its own, any
+    // certificate there is as good as the panel itself.
     const known = certificate() || (host === panelHost ? ANY_CERTIFICATE : VOUCHED_FOR);
     return (await openSecurely({ host, port, socket }, known)).socket;
   };

@@ -52,7 +52,7 @@ test('a panel that has forgotten this machine is opened all the same, one withou
 test('one console is on screen at a time, where the page last said', async () => {
   const [one, two] = [await open(), await open()];
   const [first, second] = views();
-  // The person may be elsewhere by now.
+  // The consoles aren't shown by themselves, since the person may be elsewhere by now.
   expect([first?.calls, second?.calls]).toEqual([[], []]);
   await PanelWindow.show(one.key);
   await PanelWindow.show(two.key);
@@ -113,7 +113,7 @@ test('whatever it is called, a service of this machine is out of reach of a cons
     await expect(dial(host), host).rejects.toThrow('不对面板开放');
   expect(proxy.targets).toEqual([]);
   await bystander.close();
-  // Nothing is there any more, so what the name means is left to the proxy, which may know more names.
+  // Nothing listens on that port here, so the proxy resolves the name; it may know more names.
   await expect(dial(name)).rejects.toThrow();
   expect(proxy.targets).toEqual([`${name}:${port}`]);
   await proxy.close();

@@ -7,28 +7,28 @@ import type { ShellView, ViewOptions } from '../../shell/types';
 import type { ConsoleBounds, ConsoleEvent } from '../../types/panel';
 import { onLocalIpcInvalidated } from '../page_document/caller';
 
-/** The open web consoles. At most one is on screen; the others go on unseen. */
+/** The open web consoles. At most one is visible; the others go on in the background. */
 class PanelConsoles {
   private readonly views = new Map<string, ShellView>();
   private shown: string | undefined;
-  /** One place for all. */
+  /** The place in the window that all consoles share. */
   private bounds: ConsoleBounds | undefined;
   private present = new AbortController();
 
-  /** Aborted when the page goes that has the tabs of the consoles. */
+  /** Aborted when the page goes that shows the consoles' tabs. */
   get page(): AbortSignal {
     return this.present.signal;
   }
 
   /**
-   * Out of sight: the person may type elsewhere by now. The signal is that of the page at the moment when they asked
-   * for the console.
+   * Opens a console without showing it, since the person may be typing elsewhere by now. `page` is the signal
+   * of the page that was there when the person asked for the console.
    */
   async open(key: string, options: ViewOptions, page: AbortSignal): Promise<void> {
     page.throwIfAborted();
     this.bounds = options.bounds;
     const view = await requireHandle('mainWindow').createView(options);
-    // Nobody is left who could close it.
+    // The page is gone, so nobody could close the console.
     if (page.aborted) return view.destroy();
     this.add(key, view);
   }
@@ -89,7 +89,7 @@ class PanelConsoles {
     return this.require(key).hasUnsaved();
   }
 
-  /** Whatever its pages hold. */
+  /** Closes a console, whatever its pages hold. */
   async destroy(key: string): Promise<void> {
     const view = this.require(key);
     this.drop(key);
@@ -102,7 +102,7 @@ class PanelConsoles {
     await Promise.all([...this.views.keys()].map((key) => this.destroy(key)));
   }
 
-  /** Its tab goes too, unless it was closed by that. */
+  /** Removes a console, and tells the page to close its tab, unless the console was closed from there. */
   private forget(key: string): void {
     if (this.drop(key)) tell({ type: 'closed', key });
   }
@@ -123,7 +123,7 @@ const tell = (event: ConsoleEvent) => sendToPage('panel_console', event);
 
 export const panelConsoles = lazy(() => {
   const consoles = new PanelConsoles();
-  // Their tabs have gone with the page.
+  // The tabs of the consoles are gone with the page.
   onLocalIpcInvalidated(() => consoles.destroyAll());
   onQuit('panel consoles', () => consoles.destroyAll());
   return consoles;

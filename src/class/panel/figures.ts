@@ -12,7 +12,9 @@ const FIGURES = {
   },
 } as const satisfies { [Part in Exclude<keyof PanelFigures, 'loads'>]: Record<string, 'number' | 'string'> };
 
-/** What can be shown of a panel's answer. A figure of another kind than expected counts as missing. */
+/**
+ * Reads the figures that can be shown from a panel's answer. A value of an unexpected type counts as missing.
+ */
 export function readFigures(answer: unknown): PanelFigures {
   if (!isPlainRecord(answer)) return {};
   const { loads } = answer;

@@ -31,7 +31,7 @@ export function renamePanelGroup(id: string, name: string): void {
   });
 }
 
-/** Takes its panels with it. */
+/** Deletes a group together with its panels. */
 export function deletePanelGroup(id: string): void {
   requireId(id);
   const panels = requireHandle('dataSource').transaction((tx) => {

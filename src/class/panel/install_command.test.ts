@@ -12,7 +12,8 @@ test('only the expected script is run, and the session ends either way', () => {
   const folder = mkdtempSync(join(tmpdir(), "kv-in'stall-"));
   const script = join(folder, 'published.sh');
   writeFileSync(script, 'echo "installing $*"\n');
-  // Nobody is root here. The `sudo` asks for nothing, and what it writes can be read by nobody else.
+  // The commands `sudo` and `id` are replaced, so that the user doesn't seem to be root. This `sudo` asks for
+  // nothing, and what it writes can't be read by other users.
   const sudo = 'shift; mv roots install.sh 2>&-; "$@"; status=$?; mv install.sh roots; exit $status';
   for (const [name, does] of Object.entries({ sudo, id: 'echo 1000' }))
     writeFileSync(join(folder, name), `#!/bin/sh\n${does}\n`, { mode: 0o755 });

@@ -4,8 +4,8 @@ import { say } from '../../common/say';
 import { shellWord } from '../server/shell_word';
 
 /**
- * Runs under any login shell, with the script's address and digest as its arguments. Nobody can type a password
- * while it runs, so `sudo` must do without one.
+ * This script runs under any login shell and gets the address and digest of the install script as arguments.
+ * Nobody can type a password while it runs, so `sudo` must work without one.
  */
 const SCRIPT = [
   'url=$1 digest=$2',
@@ -16,7 +16,7 @@ const SCRIPT = [
     ' "$@" bash install.sh -y --init-term-key',
 ].join('; ');
 
-/** One line for a server's shell. It installs the panel and then ends the session, however that went. */
+/** A line for a server's shell that installs the panel, and then ends the session, whatever the outcome. */
 export function installCommand(): string {
   const { panelInstallScriptUrl: url, panelInstallScriptDigest: digest } = buildSettings;
   if (!isConfigured(url)) throw new Refusal(say('PANEL_SCRIPT_UNKNOWN'));

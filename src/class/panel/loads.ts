@@ -14,13 +14,16 @@ import { findPanels, getPanel } from './panels';
 
 const scheduler = lazy(() => {
   const polling = new MonitorScheduler();
-  // The cards that wanted to know have gone.
+  // The cards that show the loads have gone with the page.
   onLocalIpcInvalidated(() => polling.stop());
   onQuit('panel loads', () => polling.stop());
   return polling;
 });
 
-/** Tells the page the loads of these panels, and of no others, until it is stopped. */
+/**
+ * Sends the loads of these panels to the page until it is stopped. Panels that were watched before no longer
+ * are.
+ */
 export function watchLoads(ids: string[]): void {
   scheduler().stop();
   if (ids.length === 0) throw new Refusal(say('CHOOSE_A_PANEL'));
@@ -33,7 +36,9 @@ export function stopWatchingLoads(): void {
   scheduler().stop();
 }
 
-/** Read anew for each question, so that a change or a deletion takes effect with the next. */
+/**
+ * The panel is read again for each question, so that a change or a deletion takes effect with the next one.
+ */
 function toTarget({ id }: SavedPanel): PollTarget {
   return {
     id,

@@ -3,9 +3,12 @@ import { say } from '../../common/say';
 import type { PanelFigures, PanelLoads } from '../../types/panel';
 import { PanelRequestError } from './errors';
 
-/** From a panel's answer to the next question. */
+/** The pause between a panel's answer and the next question. */
 const PAUSE_MS = 3000;
-/** One that takes longer no longer counts among those that are asked at once, or a few dead ones would hold up all. */
+/**
+ * A question that takes longer than this gives its place to another one, or a few dead panels would hold up
+ * all others.
+ */
 const QUICK_MS = 1000;
 
 export interface PollTarget {
@@ -13,9 +16,9 @@ export interface PollTarget {
   fetch(signal: AbortSignal): Promise<PanelFigures>;
 }
 
-/** Asks each of its targets again and again, a few at a time, and tells each answer as it comes. */
+/** Asks all targets again and again, a few at a time, and reports each answer as it arrives. */
 export class MonitorScheduler {
-  /** Stays for all series: a target that is still being asked when its series ends keeps its place. */
+  /** Shared by all series, since a target that is still being asked when its series ends keeps its place. */
   private readonly limit: ReturnType<typeof pLimit>;
   private series = new AbortController();
 
@@ -23,7 +26,7 @@ export class MonitorScheduler {
     this.limit = pLimit(atOnce);
   }
 
-  /** Takes the place of whatever ran before. */
+  /** Starts a new series, and ends the one before. */
   start(targets: PollTarget[], onUpdate: (loads: PanelLoads[]) => void): void {
     this.stop();
     const series = new AbortController();

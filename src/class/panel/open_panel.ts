@@ -9,15 +9,15 @@ import { panelConsoles } from './consoles';
 import { PanelRequestError } from './errors';
 import { getPanel } from './panels';
 
-/** By the panel's id, for those that wait for their panel. */
+/** The panels that are being opened, by panel id. */
 const waiting = new Map<string, AbortController>();
 
-/** Nobody waits for this panel any more. */
+/** Stops the opening of a panel. */
 export function cancelOpening(id: string): void {
   waiting.get(id)?.abort(new Refusal(say('PANEL_OPENING_CANCELED')));
 }
 
-/** Has the panel log the person in, once, and opens a console on what it then shows. */
+/** Asks the panel for a one-time login, and opens a console with the page that follows. */
 export async function openPanel(id: string, bounds: ConsoleBounds | undefined): Promise<OpenedPanel> {
   const panel = getPanel(id);
   const { page } = panelConsoles();
@@ -29,7 +29,8 @@ export async function openPanel(id: string, bounds: ConsoleBounds | undefined): 
   const key = newId();
   const certificates = savedCertificate(id);
   const certificate = certificates.known();
-  // A panel that has been deleted meanwhile must not let in just any.
+  // If the panel is deleted meanwhile, the certificate known until then still counts, so that no other one is
+  // accepted.
   const dial = consoleRoad(new URL(url), () => certificates.known() || certificate, proxy);
   await panelConsoles().open(key, { address: url, bounds, dial }, page);
   return { id, key, url };

@@ -3,17 +3,20 @@ import { readFile } from 'node:fs/promises';
 import { BlockList, isIP } from 'node:net';
 import { networkInterfaces } from 'node:os';
 
-/** Whatever listens here, this program too, takes what comes for its own machine's. */
+/**
+ * Addresses at which only this machine can be reached. Programs that listen there, this one too, trust
+ * whoever connects.
+ */
 const LOOPBACK = new BlockList();
 LOOPBACK.addSubnet('127.0.0.0', 8, 'ipv4');
 LOOPBACK.addAddress('0.0.0.0', 'ipv4');
 LOOPBACK.addAddress('::1', 'ipv6');
 LOOPBACK.addAddress('::', 'ipv6');
 
-/** What Linux writes for a socket that waits for connections, after its port. */
+/** How a socket that waits for connections is listed by Linux, after its port. */
 const LISTENS = ' \\S+ 0A ';
 
-/** By its address, or by a name that always means it. */
+/** Whether the host is an address of this machine, or a name that always means it. */
 export function isOwnMachine(host: string): boolean {
   const version = isIP(host);
   if (version === 0) return /(^|\.)localhost\.?$/i.test(host);
@@ -21,7 +24,7 @@ export function isOwnMachine(host: string): boolean {
   return LOOPBACK.check(host, family) || ownAddresses().check(host, family);
 }
 
-/** Unlike a plain comparison, a list also knows them by the form that IPv6 has for an address of IPv4. */
+/** A `BlockList` also recognises IPv4 addresses in their IPv6 form, which a plain comparison doesn't. */
 function ownAddresses(): BlockList {
   const list = new BlockList();
   for (const { address, family } of Object.values(networkInterfaces()).flatMap((all) => all ?? []))
@@ -30,8 +33,9 @@ function ownAddresses(): BlockList {
 }
 
 /**
- * What to ask a proxy for. It finds out itself what a name means, and may know more names than we do. Only where that
- * could lead to something that listens on this machine, the name is looked up here; empty when it means nothing.
+ * The host to ask a proxy for. The proxy resolves names itself, and may know more of them. Only if the name
+ * could lead to a program that listens on this machine, it is looked up here; the answer is empty if the name
+ * isn't known.
  */
 export async function addressForProxy(proxy: string, host: string, port: number): Promise<string> {
   const isSafe = isIP(host) !== 0 || !(await listensHere(port)) || !isOwnMachine(await addressOf(proxy));
@@ -43,7 +47,7 @@ async function addressOf(host: string): Promise<string> {
   return found?.address ?? '';
 }
 
-/** Where the system doesn't tell, something may. */
+/** Whether a program on this machine listens on the port. True if the system doesn't tell. */
 async function listensHere(port: number): Promise<boolean> {
   const listener = new RegExp(`:${port.toString(16).toUpperCase().padStart(4, '0')}${LISTENS}`);
   const read = (table: string) => readFile(`/proc/net/${table}`, 'latin1').catch(() => undefined);

@@ -1,4 +1,4 @@
-/** The file that carries the saved panels, with their groups and proxies, to another installation. */
+/** Exports and imports a file with the saved panels, their groups and their proxies. */
 import pLimit from 'p-limit';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
@@ -10,7 +10,10 @@ import { addEach, exportRecords, type FileRecord, importRecords } from '../stora
 import { addPanelGroup, listPanelGroups } from './groups';
 import { bindNewPanel, listAllPanels } from './panels';
 
-/** Each is bound before it is saved, and a dead one takes its time. */
+/**
+ * Each panel is bound before it is saved, and one that doesn't answer takes long, so several are bound at
+ * once.
+ */
 const PANELS_AT_ONCE = 5;
 
 export function exportPanels(passphrase: string): Promise<void> {
@@ -21,7 +24,7 @@ export function exportPanels(passphrase: string): Promise<void> {
   }));
 }
 
-/** Only the panels are reported one by one. They are saved in the order of the file, which is that of their list. */
+/** Imports the file, and reports the outcome for each panel. They are saved in the order of the file. */
 export async function importPanels(): Promise<ImportedPanel[]> {
   const lists = await importRecords();
   if (lists.isEmpty('panels')) throw new Refusal(say('PANEL_IMPORT_EMPTY'));
@@ -34,7 +37,7 @@ export async function importPanels(): Promise<ImportedPanel[]> {
   return imported;
 }
 
-/** Gives the way to save it, which fails when the panel has refused. */
+/** Binds a panel, and gives the function that saves it. That throws if the panel has refused. */
 async function bindPanel(panel: FileRecord): Promise<() => void> {
   const [title, url, secretKey] = [panel.text('title'), panel.text('url'), panel.text('secretKey')];
   const references = { groupId: panel.text('groupId'), proxyId: panel.text('proxyId') };

@@ -152,7 +152,7 @@ test('a file carries panels with all that they use to another installation, whic
     { id, title: 'one', secret_key: secretKey, group_id: groupId, proxyId: 'proxy' },
     { id: 'quick', title: 'quick', secret_key: quick.key },
   ];
-  // The last one has let this machine in when the one before is asked.
+  // The panel "one" answers only after "quick", which comes later in the file.
   panel.answers.bind = () => vi.waitUntil(() => quick.isBound).then(() => {});
   const copy = join(data.userData, 'copy.json');
   writeFileSync(copy, JSON.stringify(document));

@@ -15,22 +15,26 @@ import { PanelRequestError } from './errors';
 import { readPanelGroup } from './groups';
 import { type PanelCredentials, readServer, trustAddress } from './request';
 
-/** Of a panel, everybody but its client may see all but the certificate. */
+/** The columns that everybody may see; only the panel's client needs the certificate. */
 const { certificate: _, ...visible } = getTableColumns(Panel);
 
-/** A panel is saved once it has let this machine in. */
+/** Saves a panel after it has let this machine in. */
 export async function addPanel(fields: PanelFields, givenId?: string): Promise<void> {
   const save = await bindNewPanel(fields, givenId);
   save();
 }
 
-/** Has a panel let this machine in, and gives the way to save it. One of the given id is replaced. */
+/**
+ * Asks a panel to let this machine in, and gives the function that saves it. If a panel has the given id
+ * already, it is replaced.
+ */
 export async function bindNewPanel(fields: PanelFields, givenId?: string): Promise<() => void> {
   const database = requireHandle('dataSource');
   requireFields(database, fields);
   const credentials = readCredentials(fields);
   requireNewAddress(database, credentials);
-  // No transaction waits for a network: whatever else is saved meanwhile would be lost with it.
+  // The panel is asked before the transaction begins: if a transaction waited for the network, other changes
+  // could be lost with it.
   const certificate = await bindAnew(credentials);
   return () => {
     const id = givenId || newId();
@@ -45,8 +49,9 @@ export async function bindNewPanel(fields: PanelFields, givenId?: string): Promi
 }
 
 /**
- * Saves a panel that has just been installed. Its key is told only once, so it is kept though the panel's port may not
- * be open yet: the first question that reaches the panel binds it. One that was saved at this address has gone.
+ * Saves a panel that has just been installed. Its key is shown only once, so it is kept even if the panel's
+ * port isn't open yet; the first question that reaches the panel binds it. It replaces a panel that was saved
+ * with the same address, since that no longer exists.
  */
 export function addInstalledPanel(fields: PanelFields): void {
   const database = requireHandle('dataSource');
@@ -61,7 +66,7 @@ export function addInstalledPanel(fields: PanelFields): void {
   clientOf({ id, ...credentials }).awaitBinding();
 }
 
-/** How the panel is reached follows from its key alone: without a new one its address stays. */
+/** Changes a panel. Its address follows from its key, so without a new key the address stays. */
 export async function updatePanel(id: string, fields: PanelFields): Promise<void> {
   const database = requireHandle('dataSource');
   requireId(id);
@@ -83,7 +88,7 @@ export function getPanel(id: string): SavedPanel {
   return readPanel(requireHandle('dataSource'), id);
 }
 
-/** In the order in which they were saved; pages count from 1. */
+/** Lists panels in the order in which they were saved. Pages are counted from 1. */
 export function listPanels(groupId = '', page = 1, pageSize = 10, search = ''): PanelList {
   const database = requireHandle('dataSource');
   const wanted = and(
@@ -100,10 +105,10 @@ export function listPanels(groupId = '', page = 1, pageSize = 10, search = ''): 
   };
 }
 
-/** Whatever its case. A pattern would take "_" for any character. */
+/** Ignores upper and lower case. `LIKE` isn't used, since it takes "_" for any character. */
 const holds = (column: SQLiteColumn, text: string) => sql`instr(lower(${column}), lower(${text})) > 0`;
 
-/** Those of the ids that are saved. */
+/** Gives the panels with these ids that are still saved. */
 export function findPanels(ids: string[]): SavedPanel[] {
   return requireHandle('dataSource').select(visible).from(Panel).where(inArray(Panel.id, ids)).all();
 }
@@ -124,8 +129,8 @@ export function deletePanels(ids: string[]): void {
 }
 
 /**
- * Has the panel let this machine in again. Only a person can say that a certificate which has changed is the
- * panel's own; then the one that it shows now is kept.
+ * Asks the panel to let this machine in again. If its certificate has changed, only a person can say that the
+ * new one is right; it is then kept.
  */
 export async function rebindPanel(id: string, acceptsNewCertificate: boolean): Promise<void> {
   const panel = getPanel(id);
@@ -160,7 +165,8 @@ function readCredentials({ secretKey, url, proxyId }: PanelFields): PanelCredent
   const key = readConnectionKey(secretKey);
   if (!key.url) throw new Refusal(say('PANEL_KEY_NO_ADDRESS'));
   if (!key.token) throw new Refusal(say('PANEL_KEY_NO_TOKEN'));
-  // The panel compares it letter by letter, and whoever copies it from a mail gets line breaks, too.
+  // The panel compares the key letter by letter, and a key that is copied from a mail may have line breaks in
+  // it.
   const plainKey = secretKey.replace(/\s/g, '');
   return { url: url || key.url, secretKey: plainKey, token: key.token, proxyId: proxyId || '' };
 }
@@ -169,7 +175,7 @@ function requireNewAddress(tx: Transaction, credentials: PanelCredentials): void
   if (findAtAddress(tx, credentials)) throw new Refusal(say('PANEL_EXISTS'));
 }
 
-/** Behind another proxy the same address may be another panel's. */
+/** The proxy is compared too, since behind another one the same address may lead to another panel. */
 function findAtAddress(tx: Transaction, { url, proxyId }: PanelCredentials): { id: string } | undefined {
   const isSame = and(eq(Panel.url, url), eq(Panel.proxyId, proxyId));
   return tx.select({ id: Panel.id }).from(Panel).where(isSame).get();

@@ -22,30 +22,33 @@ export interface PanelCredentials {
   url: string;
   secretKey: string;
   token: string;
-  /** The saved proxy that leads to the panel; empty for none. */
+  /** The id of the saved proxy that leads to the panel; empty for none. */
   proxyId: string;
 }
 
 export type Endpoint = 'bind' | 'tmpUrl' | 'sysloads';
 
-/** Most panels sign their certificate themselves, so each is known by the one that it showed when it was bound. */
+/**
+ * Most panels sign their certificate themselves, so a panel is recognised by the one that it showed when it
+ * was bound.
+ */
 export interface CertificateMemory {
-  /** Empty when the panel has not shown one yet. */
+  /** Empty if the panel hasn't shown a certificate yet. */
   known(): string;
   remember(certificate: string): void;
 }
 
-/** For one exchange as a whole. */
+/** The time limit for a whole request with its answer. */
 const LIMIT_MS = 15_000;
-/** Far above any answer of a panel; what goes on beyond it is none. */
+/** Far more than any answer of a panel has. A longer one is refused. */
 const LONGEST_ANSWER = 4 * 1024 * 1024;
 const KEY_LENGTH = 32;
 const VECTOR_BYTES = 12;
-/** Stands in the place of a certificate that the person didn't trust; no panel shows it. */
+/** Stored instead of a certificate that the person didn't trust. No panel ever shows it. */
 const REFUSED_CERTIFICATE = 'refused';
 const LONGEST_MESSAGE = 500;
 
-/** Asks one endpoint of a panel, over a connection of its own, and gives the data of the answer. */
+/** Asks one endpoint of a panel, over its own connection, and gives the data of the answer. */
 export async function askPanel(
   { url, secretKey, token, proxyId }: PanelCredentials,
   endpoint: Endpoint,
@@ -71,7 +74,7 @@ export async function askPanel(
   return data;
 }
 
-/** Checked before anything secret is made for it. */
+/** The address is checked before anything secret is made for the request. */
 function endpointAddress(url: string, endpoint: Endpoint): URL {
   const address = URL.canParse(url) ? new URL(url) : null;
   const isUsable =
@@ -82,7 +85,7 @@ function endpointAddress(url: string, endpoint: Endpoint): URL {
     !address.search &&
     !address.hash;
   if (!isUsable) throw new PanelRequestError(say('PANEL_ADDRESS_INVALID'), 'PANEL_INVALID_URL');
-  // An empty query or fragment counts as none, but would swallow the path.
+  // An empty query or fragment is removed, since it would swallow the path that is added.
   return new URL(
     `${url
       .trim()
@@ -91,10 +94,10 @@ function endpointAddress(url: string, endpoint: Endpoint): URL {
   );
 }
 
-/** Proves that the request comes from whoever holds the token, which never travels itself. */
+/** A proof that the sender knows the token, without sending the token itself. */
 export function createTokenCrypt(token: string): string {
   const key = Buffer.from(String(token).slice(0, KEY_LENGTH));
-  // A letter outside ASCII takes more bytes than its place in the key has.
+  // The length is compared in bytes, since a letter outside ASCII takes more than one.
   if (typeof token !== 'string' || key.length !== KEY_LENGTH)
     throw new PanelRequestError(say('PANEL_KEY_INVALID'), 'PANEL_INVALID_CREDENTIALS');
   const digest = createHash('md5')
@@ -106,14 +109,14 @@ export function createTokenCrypt(token: string): string {
   return Buffer.concat([vector, ...sealed, cipher.getAuthTag()]).toString('base64');
 }
 
-/** By which a panel's certificate is remembered. */
+/** The address under which a panel's certificate is remembered. */
 export const trustAddress = (address: URL, proxy: ProxyServer | undefined): ServerAddress => ({
   host: hostOf(address),
   port: portOf(address),
   road: proxy && hostAndPort(proxy.host, proxy.port),
 });
 
-/** Read anew each time, so that a change takes effect at once. */
+/** The saved proxy is read for each request, so that a change takes effect at once. */
 export function readServer(proxyId: string): ProxyServer | undefined {
   try {
     return proxyId ? toServer(readProxy(requireHandle('dataSource'), proxyId)) : undefined;
@@ -125,18 +128,21 @@ export function readServer(proxyId: string): ProxyServer | undefined {
 interface Way {
   address: URL;
   proxy: ProxyServer | undefined;
-  /** The certificate that the panel is known by; empty for none. */
+  /** The certificate by which the panel is known; empty for none. */
   known: string;
 }
 
 interface Answer {
   status: number;
   text: string;
-  /** What the panel showed; undefined without TLS. */
+  /** The certificate that the panel has shown; undefined without TLS. */
   certificate: string | undefined;
 }
 
-/** A certificate that nobody vouches for yet is shown to the person before anything leaves. */
+/**
+ * Sends the request. If no authority vouches for the certificate, the person is asked before anything is
+ * sent.
+ */
 async function exchangeTrusted(
   way: Way,
   body: string,
@@ -154,7 +160,7 @@ async function exchangeTrusted(
     }
     await requireTrust(trustAddress(way.address, way.proxy), error, canceled).catch((refusal) => {
       canceled.throwIfAborted();
-      // Whoever asks again and again would have the question open again and again.
+      // The refusal is stored, since otherwise each further request would open the question again.
       certificates.remember(REFUSED_CERTIFICATE);
       throw new PanelRequestError(messageOf(refusal), 'PANEL_CERTIFICATE_CHANGED');
     });
@@ -175,7 +181,7 @@ async function exchange(way: Way, body: string, canceled: AbortSignal): Promise<
     if (error instanceof UnknownCertificate) throw error;
     if (limit.aborted || isTimeout(error))
       throw new PanelRequestError(say('PANEL_TIMEOUT'), 'PANEL_REQUEST_TIMEOUT');
-    // The transport's own words may name what the person should not have to read.
+    // The error's own text isn't shown, since it may contain details that the person should not have to read.
     throw new PanelRequestError(say('PANEL_UNREACHABLE'));
   }
 }
@@ -188,7 +194,7 @@ async function open({ address, proxy, known }: Way, signal: AbortSignal) {
   return { socket, certificate: undefined };
 }
 
-/** Redirects are not followed: the key must not travel to another address. */
+/** Redirects aren't followed, since the key must not be sent to another address. */
 function post({ host, pathname }: URL, body: string, socket: Socket, signal: AbortSignal) {
   return new Promise<{ status: number; text: string }>((resolve, reject) => {
     const request = httpRequest({
@@ -202,7 +208,7 @@ function post({ host, pathname }: URL, body: string, socket: Socket, signal: Abo
       createConnection: () => socket,
       signal,
     });
-    // One that has come through a proxy rests, and Node's client waits for it.
+    // A socket that comes through a proxy is paused, and Node's HTTP client wouldn't resume it.
     request.once('socket', () => socket.resume());
     request.on('error', reject).on('response', (response) => {
       readWhole(response).then(
@@ -231,7 +237,10 @@ async function readWhole(answer: AsyncIterable<Buffer>): Promise<string> {
 const isTimeout = (error: unknown) =>
   error instanceof Error && 'code' in error && ['ETIMEDOUT', 'ECONNABORTED'].includes(String(error.code));
 
-/** Gives the data of a success. A refusal is told in the panel's words, without any secret that it repeats. */
+/**
+ * Gives the data of a successful answer. A refusal is thrown with the panel's message, from which secrets are
+ * removed.
+ */
 function readEnvelope(text: string, secrets: string[]): unknown {
   const envelope = parseJson(text);
   if (!isPlainRecord(envelope) || !['number', 'string'].includes(typeof envelope.code))

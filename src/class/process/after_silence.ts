@@ -1,8 +1,9 @@
 const SILENCE_PARTS = 10;
 
 /**
- * Counts in parts. A machine that has slept, or a program that was held up, wakes up to the end of one of
- * them, and then hears what the helper has said meanwhile.
+ * Calls `act` after this time without news. The time is counted in parts: if the machine has slept, or the
+ * program was held up, only one part is over when it goes on, and news that has arrived meanwhile is heard in
+ * time.
  */
 export function afterSilence(limitMs: number, act: () => void): NodeJS.Timeout {
   let parts = 0;

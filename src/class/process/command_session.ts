@@ -3,31 +3,42 @@ import type { ListedProcess } from '../../native/command/messages';
 import type { PosixPlatform } from './posix_processes';
 import { captureLocalPosixSession, type OwnedProcesses, terminateLocalPosixSession } from './posix_session';
 
-/** What refuses to end belongs to another user: each look at all processes would find that again. */
+/**
+ * The pause between attempts to end what is left. A process that refuses belongs to another user, and looking
+ * at all processes more often wouldn't change that.
+ */
 const RETRY_MS = 30_000;
 
-/** The session of a helper process that runs a command, for whoever has to end it from outside. */
+/**
+ * The session of a helper process that runs a command, used when the command has to be ended from outside.
+ */
 export class CommandSession {
   private session: string | null = null;
   private owned: OwnedProcesses = new Map();
 
   constructor(
-    /** Of the helper. */
+    /** The process id of the helper. */
     private readonly pid: number,
     private readonly platform: PosixPlatform,
   ) {}
 
-  /** Takes the helper's own word for all that there is: on Linux nothing can leave it. */
+  /**
+   * Takes over the helper's own list of processes. On Linux it is complete, since no process can leave the
+   * helper.
+   */
   know(processes: readonly ListedProcess[]): void {
     this.owned = new Map(processes);
   }
 
-  /** Looks for itself. What it has seen once, it finds again also without its parent. */
+  /**
+   * Looks at the processes of the system. A process that was seen once is found again even after its parent
+   * has ended.
+   */
   async look(): Promise<void> {
     this.session = await captureLocalPosixSession(this.pid, this.platform, this.owned, this.session);
   }
 
-  /** Ends all of it, the helper last. Fails when something is left. */
+  /** Ends all processes, the helper last. Throws if one is left. */
   end(): Promise<void> {
     const remember = (session: string) => {
       this.session = session;
@@ -42,7 +53,7 @@ export class CommandSession {
     );
   }
 
-  /** Settles when nothing is left, however long that takes. */
+  /** Tries again until no process is left, however long that takes. */
   async endInTime(): Promise<void> {
     for (;;) {
       const isOver = await this.end().then(

@@ -53,7 +53,7 @@ test.runIf(canMount())(
       const call = { signal, silenceMs: 1000, onStuck };
       const stuck = helper.change('rename', inHungFolder, call).catch(settled);
       await helper.change('rename', request('new', 'old'), { signal });
-      // It has been killed, but the system has not let go of its call.
+      // The process has been killed, but the system hasn't ended its call yet.
       await until(() => expect(readFileSync(`/proc/${pid}/status`, 'utf8')).toMatch(/ShdPnd:\s+0*100$/m));
       await until(() => expect(onStuck).toBeCalled());
       expect(settled).not.toBeCalled();
@@ -71,10 +71,10 @@ test('what a call answers when it is stopped depends on how far it had come', as
   await helper.change('rename', request('old', 'new'), { signal });
   const [pid = 0] = ownHelpers().slice(-1);
   const call = new AbortController();
-  // Stopped, it can't answer; the request lies before it.
+  // A stopped process can't answer, so the request waits.
   process.kill(pid, 'SIGSTOP');
   const canceled = helper.change('rename', request('new', 'old'), { signal: call.signal });
-  // While it waits, the next one starts a process of its own.
+  // While that request waits, the next one gets a process of its own.
   await helper.change('rename', request('new', 'newer'), { signal });
   call.abort();
   await expect(canceled).rejects.toMatchObject({ code: 'LOCAL_OPERATION_OUTCOME_UNKNOWN' });

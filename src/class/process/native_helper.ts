@@ -4,13 +4,16 @@ import type { LocalErrorCode } from '../../types/local_error_code';
 import { afterSilence } from './after_silence';
 import { type Input, NativeProcess, NoNativeAnswer, type OnNews, type Output } from './native_process';
 
-/** An operation that says nothing for so long hangs, as one does in a network folder that has gone. */
+/** If an operation reports nothing for this long, it hangs, for example in a network folder that has gone. */
 const SILENCE_LIMIT_MS = 10_000;
-/** A killed process that is still there by then waits for such a folder. */
+/** If a killed process still exists after this time, such a folder holds it. */
 const END_LIMIT_MS = 2000;
-/** For work that takes as long as it takes. The longest time that a timer knows. */
+/** For operations without a time limit: the longest time that a timer can wait. */
 export const NO_SILENCE_LIMIT_MS = 2 ** 31 - 1;
-/** A start takes 50 to 100 ms, which a person who goes from folder to folder should meet once. */
+/**
+ * An idle process is kept for this long. A start takes 50 to 100 ms, which a person who goes from folder to
+ * folder should notice only once.
+ */
 const IDLE_MS = 30_000;
 const MAX_IDLE = 4;
 
@@ -18,16 +21,19 @@ export interface NativeCall<N extends OperationName> {
   signal: AbortSignal;
   onNews?: OnNews<N>;
   /**
-   * What a cancel does to an operation that runs: its process is killed, or, for work that must not be
-   * parted, it is asked to stop where it may. One that hangs is killed in any case.
+   * What a cancel does to a running operation: either its process is killed, or, for work that must not be
+   * interrupted, it is asked to stop at the next safe point. A process that hangs is killed in any case.
    */
   onCancel?: 'kill' | 'ask';
   silenceMs?: number;
-  /** Its process was killed, but a share that has gone holds on to it: the call settles when that is back, if ever. */
+  /**
+   * Called if the killed process is held by a network share that has gone. The operation then only settles
+   * when the share is back, if ever.
+   */
   onStuck?: () => void;
 }
 
-/** What a call fails with when its process gave no answer, with the operation in hand. */
+/** The error codes for an operation whose process gave no answer. */
 interface StopCodes {
   canceled: LocalErrorCode;
   timedOut: LocalErrorCode;
@@ -49,10 +55,9 @@ const CHANGING: StopCodes = {
 };
 
 /**
- * The processes of the helper program. Each running operation has one of its own, so that one that hangs
- * or is killed takes nobody with it; one that is idle serves again, and ends after a while.
- *
- * A call settles when its operation can do nothing any more: after a kill, when the process has gone.
+ * The processes of the native helper. Each running operation has its own, so that one which hangs or is
+ * killed affects no other. An idle process is used again, and ends after a while. After a kill, an operation
+ * settles only when its process has gone, so that it can change nothing any more.
  */
 export class NativeHelper {
   readonly #idle = new Map<NativeProcess, NodeJS.Timeout>();
@@ -66,7 +71,7 @@ export class NativeHelper {
     return this.#run(operation, input, call, CHANGING);
   }
 
-  /** Whether the helper can work on this machine at all. */
+  /** Whether the helper works on this machine. */
   async isAvailable(): Promise<boolean> {
     try {
       const process = this.take();
@@ -74,12 +79,12 @@ export class NativeHelper {
       if (loaded) this.giveBack(process);
       return loaded;
     } catch {
-      // There is no system folder that it could be started in.
+      // There is no system folder in which the helper could be started.
       return false;
     }
   }
 
-  /** Has one process stand ready, so that nobody waits for its start. Gives the way to let it go. */
+  /** Keeps one process ready, so that nobody waits for its start. Gives the function that ends this. */
   keepReady(): () => void {
     this.#keepers += 1;
     this.#standReady();
@@ -90,7 +95,7 @@ export class NativeHelper {
     };
   }
 
-  /** A process for somebody who has several things to ask, until it is given back or killed. */
+  /** Gives a process to a caller with several questions, until it is given back or killed. */
   take(): NativeProcess {
     const process = [...this.#idle.keys()].find((idle) => idle.isAlive) ?? this.#start();
     this.#forget(process);
@@ -98,7 +103,7 @@ export class NativeHelper {
     return process;
   }
 
-  /** It holds nothing any more. */
+  /** Takes a process back. It must hold nothing open any more. */
   giveBack(process: NativeProcess): void {
     process.keepProgramOpen(false);
     if (!process.isAlive) this.#standReady();
@@ -156,7 +161,7 @@ export class NativeHelper {
       if (!(await process.loaded)) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
       isAsked = true;
       const output = await process.ask(operation, input, async (news) => {
-        // While we are asked, the silence is ours.
+        // While the helper waits for `onNews`, its silence doesn't count.
         clearInterval(silence);
         try {
           return await onNews?.(news);
@@ -166,7 +171,7 @@ export class NativeHelper {
       });
       if (!stopped.code) return output;
     } catch (error) {
-      // What a faulty process may still have in hand must not meet the next operation.
+      // A faulty process may still be working on this operation, so it isn't used for the next one.
       if (error instanceof NoNativeAnswer) stop(error.reason);
       if (!stopped.code) throw error;
     } finally {

@@ -6,19 +6,19 @@ import type { Reply, Request } from '../../native/messages';
 import type { NativeOperations, OperationName, Progress } from '../../native/operations';
 import { resolveWindowsPowerShellLocation } from '../windows_powershell';
 
-/** Beside the main process in every build; tests name the one that they have made. */
+/** The helper is built beside the main process. Tests name the one that they have built. */
 const PROGRAM: string = import.meta.env.VITE_NATIVE_PROGRAM ?? join(import.meta.dirname, 'native.cjs');
 
 export type Input<N extends OperationName> = Parameters<NativeOperations[N]>[0];
 export type Output<N extends OperationName> = Awaited<ReturnType<NativeOperations[N]>>;
 type ProgressOf<N extends OperationName> = Parameters<NativeOperations[N]>[1];
-/** Gets what the operation tells on its way, which goes on with the answer. */
+/** Called with what an operation reports while it runs. The operation goes on when this has answered. */
 export type OnNews<N extends OperationName> = (
   news: ProgressOf<N> extends Progress<infer News, infer _> ? News : never,
 ) => Answer<N> | undefined | Promise<Answer<N> | undefined>;
 type Answer<N extends OperationName> = ProgressOf<N> extends Progress<infer _, infer A> ? A : never;
 
-/** The process ended before it answered, or has a fault, which is in the log. */
+/** The process has ended before it answered, or has a fault, which is in the log. */
 export class NoNativeAnswer extends Error {
   constructor(readonly reason: 'died' | 'faulty') {
     super(reason);
@@ -26,17 +26,17 @@ export class NoNativeAnswer extends Error {
 }
 
 /**
- * One process of the helper program, for one operation at a time. What it holds open for a folder goes
- * with it, at the latest.
+ * One process of the native helper, which runs one operation at a time. Folders that it holds open are closed
+ * with it at the latest.
  */
 export class NativeProcess {
   readonly #child: ChildProcess;
   #onReply: ((reply: Reply) => void) | null = null;
   #onGone: (() => void) | null = null;
 
-  /** Whether it has all that its operations need. */
+  /** Whether the process has loaded everything that its operations need. */
   readonly loaded: Promise<boolean>;
-  /** Settles when the process no longer exists and all that it said has been heard. */
+  /** Settles when the process no longer exists and all its messages have been handled. */
   readonly gone: Promise<void>;
 
   constructor() {
@@ -44,11 +44,11 @@ export class NativeProcess {
       ...surroundings(),
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
       windowsHide: true,
-      // By its session, a command is found whose helper has died.
+      // The process gets a session of its own, by which a command can be found after its helper has died.
       detached: process.platform !== 'win32',
     });
     this.#child.on('message', (reply: Reply) => this.#onReply?.(reply));
-    // Each failure ends the process, and its end is what counts.
+    // Errors are ignored here, since each of them ends the process, and that is noticed.
     this.#child.on('error', () => undefined);
     this.gone = Promise.all([this.#ended('close'), this.#ended('disconnect')]).then(() => undefined);
     const ready = new Promise<boolean>((resolve) => {
@@ -61,7 +61,7 @@ export class NativeProcess {
     void this.gone.then(() => this.#onGone?.());
   }
 
-  /** Undefined when it couldn't be started. */
+  /** Undefined if the process couldn't be started. */
   get pid(): number | undefined {
     return this.#child.pid;
   }
@@ -70,10 +70,13 @@ export class NativeProcess {
     return this.#child.connected;
   }
 
-  /** Fails with a `LocalError`, with a system's error by its code, or with `NoNativeAnswer`. */
+  /**
+   * Runs an operation. Rejects with a `LocalError`, with a system error that has a code, or with
+   * `NoNativeAnswer`.
+   */
   async ask<N extends OperationName>(operation: N, input: Input<N>, onNews?: OnNews<N>): Promise<Output<N>> {
     if (!(await this.loaded) || !this.isAlive) throw new NoNativeAnswer('died');
-    /** Who can't take the news ends the operation, which still answers. */
+    /** Set if `onNews` has thrown. The operation is then canceled, but still answers. */
     let refusal: { error: unknown } | null = null;
     const refuse = (error: unknown) => {
       refusal ??= { error };
@@ -94,24 +97,24 @@ export class NativeProcess {
     return answer;
   }
 
-  /** Lets the running operation end in order. It answers, perhaps that it was done already. */
+  /** Asks the running operation to stop in order. It still answers, perhaps that it was done already. */
   cancel(): void {
     this.#send({ cancel: true });
   }
 
-  /** Ends it at once, also when it hangs: it is gone when the system lets go of its last call. */
+  /** Kills the process, even if it hangs. It is gone when the system has ended its last call. */
   kill(): Promise<void> {
     this.#child.kill('SIGKILL');
     this.keepProgramOpen(false);
     return this.gone;
   }
 
-  /** Lets it end by itself when it has nothing in hand. */
+  /** Lets the process end by itself when it has finished its work. */
   dismiss(): void {
     if (this.#child.connected) this.#child.disconnect();
   }
 
-  /** Only who waits for it has a reason to keep the main process from ending. */
+  /** The main process should stay open for this process only while somebody waits for it. */
   keepProgramOpen(keep: boolean): void {
     const how = keep ? 'ref' : 'unref';
     this.#child[how]();
@@ -119,7 +122,7 @@ export class NativeProcess {
   }
 
   #send(request: Request): void {
-    // A failed one says that the process has ended, which is heard anyway.
+    // If sending fails, the process has ended, and that is noticed anyway.
     if (this.#child.connected) this.#child.send(request, () => undefined);
   }
 
@@ -128,10 +131,10 @@ export class NativeProcess {
   }
 }
 
-/** Dead drives that are looked at side by side take a thread each. */
+/** Each dead drive that is being looked at takes a thread, so the helper gets more of them. */
 const UV_THREADPOOL_SIZE = '16';
 
-/** Nothing of what this program was started with reaches the helper. */
+/** The folder and environment of the helper. It gets nothing that this program was started with. */
 function surroundings(): { cwd: string; env: NodeJS.ProcessEnv } {
   if (process.platform !== 'win32')
     return { cwd: '/', env: { PATH: '/usr/bin:/bin', LANG: 'C', LC_ALL: 'C', UV_THREADPOOL_SIZE } };

@@ -11,17 +11,17 @@ export interface PosixProcessRecord {
   parent: number;
   /** The session on Linux; the process group on macOS, which doesn't tell the session. */
   session: string;
-  /** Ended, and not yet cleared away by its parent. */
+  /** True if the process has ended and its parent hasn't cleared it away yet. */
   zombie: boolean;
-  /** Tells apart two processes that had the same id; only ever compared. */
+  /** The start time, which tells apart two processes that had the same id. It is only ever compared. */
   started: string;
 }
 
 const queuedPosixReads = new Map<PosixPlatform, Promise<PosixProcessRecord[]>>();
 
 /**
- * Every process of the machine. Requests share a listing only until it begins: it must show what a
- * request's own signals have done.
+ * Lists every process of the machine. Callers share a listing only before it begins, since it must show the
+ * effect of the signals that they have sent.
  */
 export function readPosixProcesses(platform: PosixPlatform): Promise<PosixProcessRecord[]> {
   const queued = queuedPosixReads.get(platform);
@@ -34,11 +34,11 @@ export function readPosixProcesses(platform: PosixPlatform): Promise<PosixProces
   return read;
 }
 
-/** Some 2 ms of reading; whatever else waits comes in between. */
+/** The number of processes that are read without a break, which takes some 2 ms. */
 const SLICE = 64;
 
 /**
- * Asks the kernel itself: on a machine that was busy with builds, ps needed more than a second, and no
+ * Reads the kernel's own files. On a machine that was busy with builds, `ps` took more than a second, and no
  * terminal could be closed.
  */
 async function readProcFileSystem(): Promise<PosixProcessRecord[]> {
@@ -47,7 +47,7 @@ async function readProcFileSystem(): Promise<PosixProcessRecord[]> {
   for (const [index, pid] of pids.entries()) {
     if (index % SLICE === SLICE - 1) await setImmediate();
     const stat = readProcessStat(pid);
-    // Gone since it was listed, or at this moment.
+    // The process has ended since it was listed.
     if (!stat || /[Xx]/.test(stat.state)) continue;
     const { parent, session, startTicks: started } = stat;
     processes.push({ pid, parent: Number(parent), session, zombie: stat.state === 'Z', started });
@@ -67,7 +67,7 @@ async function queryPosixProcesses(): Promise<PosixProcessRecord[]> {
 
 const PROCESS_LINE = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(\S+)\s+(\S.*?)\s*$/;
 
-/** Null when any line has another form: a process that is left out would live on. */
+/** Null if any line has another form, since a process that is left out would never be ended. */
 export function parseProcesses(listing: string): PosixProcessRecord[] | null {
   const processes: PosixProcessRecord[] = [];
   for (const line of listing.split('\n')) {

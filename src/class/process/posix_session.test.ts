@@ -17,12 +17,15 @@ afterEach(() => {
     try {
       process.kill(-(pid ?? 0), 'SIGKILL');
     } catch {
-      // The test itself has ended it.
+      // The test has already ended the process.
     }
   }
 });
 
-/** Leads a session of its own, as a terminal's shell does. Prints the ids of what it has started. */
+/**
+ * Starts a process with a session of its own, as a terminal's shell has. It prints the ids of the processes
+ * that it starts.
+ */
 async function startLeader(script: string): Promise<{ pid: number; children: number[] }> {
   const child = spawn('/bin/bash', ['-c', `${script}; echo; read -r`], {
     detached: true,
@@ -55,7 +58,7 @@ test('ends background jobs and what has left the session, but no other session',
   await expect(end(pid, false, owned)).rejects.toMatchObject({ code: 'LOCAL_OPERATION_TIMEOUT' });
   expect(alive([pid, ...children])).toEqual([children[0]]);
 
-  // Its parent has died: only its identity in the map leads to it.
+  // The child's parent has died, so only the entry in the map still leads to it.
   await end(pid, true, owned);
   expect(alive([pid, ...children])).toEqual([]);
   expect(alive([other.pid, ...other.children])).toHaveLength(2);
@@ -106,7 +109,7 @@ test('requests share a listing until it begins, never after', async () => {
   await Promise.all([first, later]);
 });
 
-/** A macOS or foreign system: processes that end when signalled, unless they refuse. */
+/** A recorded system, macOS or another one. Its processes end when they get a signal, unless they refuse. */
 function recorded(listing: string, refuses: number[] = []) {
   const signals: string[] = [];
   let processes = parseProcesses(listing) ?? [];

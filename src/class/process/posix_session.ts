@@ -1,7 +1,7 @@
 /**
- * Finds and ends all that one session leader has started, and nothing else. A shell's background jobs
- * sit in process groups of their own, and a program can leave the session and outlive the shell, so
- * every process is followed from the leader on and signalled by itself.
+ * Finds and ends all processes that a session leader has started, and no others. A shell's background jobs
+ * are in process groups of their own, and a program can leave the session and outlive the shell. So every
+ * process is followed from the leader on, and gets its own signal.
  */
 
 import { setTimeout } from 'node:timers/promises';
@@ -9,12 +9,12 @@ import { LocalError } from '../../local/local_error';
 import { type PosixPlatform, type PosixProcessRecord, readPosixProcesses } from './posix_processes';
 
 /**
- * Process id to start, of all that one leader was ever seen to have started. Whoever follows the leader
- * keeps it, also past failures: a program whose parent has died is known by nothing else.
+ * For each process that a leader was ever seen to have started, its start time by process id. Keep this as
+ * long as the leader is followed, even after errors: nothing else leads to a program whose parent has died.
  */
 export type OwnedProcesses = Map<number, string>;
 
-/** The system as these functions see it; a recorded one stands in where the platform is another. */
+/** The system that these functions ask. On other platforms, tests use a recorded one. */
 export interface PosixSystem {
   readProcesses(): Promise<PosixProcessRecord[]>;
   signal(pid: number, signal: 'SIGHUP' | 'SIGKILL'): void;
@@ -25,7 +25,7 @@ const systemOf = (platform: PosixPlatform): PosixSystem => ({
   signal: (pid, signal) => process.kill(pid, signal),
 });
 
-/** What is left alive belongs to another user: no signal of ours can end it. */
+/** The processes that are left belong to another user, so our signals can't end them. */
 export class UnreachableProcessesError extends LocalError {
   constructor() {
     super('LOCAL_OPERATION_TIMEOUT');
@@ -37,8 +37,8 @@ const TIMEOUT_MS = 1400;
 const PASS_PAUSE_MS = 20;
 
 /**
- * Records what the leader has started so far, and signals nothing. Gives the session's identifier, to be
- * handed in again as `previousSession`.
+ * Notes what the leader has started so far, without sending a signal. Gives the session's id, to be passed as
+ * `previousSession` the next time.
  */
 export async function captureLocalPosixSession(
   pid: number,
@@ -56,8 +56,8 @@ export async function captureLocalPosixSession(
 }
 
 /**
- * Ends all that the leader has started, itself last, and returns once a fresh listing shows none of it
- * alive. `force` is asked ahead of every signal, so a change of mind counts at once.
+ * Ends everything that the leader has started, and then the leader. Settles when a new listing shows none of
+ * it alive. `force` is asked before every signal, so a change takes effect at once.
  */
 export async function terminateLocalPosixSession(
   pid: number,
@@ -72,7 +72,8 @@ export async function terminateLocalPosixSession(
   const deadline = performance.now() + TIMEOUT_MS;
   let session = previousSession;
   let allRefuse = false;
-  // A machine that stood still meanwhile may be past the deadline with everything ended: the last look decides.
+  // If the machine stood still meanwhile, the deadline may have passed though everything has ended. So there
+  // is always one more look.
   for (let isLate = false; ; isLate = performance.now() >= deadline) {
     const listing = await system.readProcesses();
     if (session === null) {
@@ -90,9 +91,9 @@ export async function terminateLocalPosixSession(
 }
 
 /**
- * True when every process refused. A forced end passes over them and goes on to the leader, whose death
- * makes the kernel hang up the foreground program, whoever owns it. A normal one stops instead: the
- * shell would give the terminal back before it ends, and that program would stay for good.
+ * True if every process refused. A forced end then goes on to the leader: its death makes the kernel hang up
+ * the foreground program, whoever owns it. A normal end stops instead, since the shell would give the
+ * terminal back before it ends, and that program would stay for good.
  */
 function signalAll(processes: PosixProcessRecord[], force: () => boolean, system: PosixSystem): boolean {
   let refused = 0;
@@ -109,7 +110,10 @@ function signalAll(processes: PosixProcessRecord[], force: () => boolean, system
   return refused === processes.length;
 }
 
-/** Adds to `owned` what the leader has started since the last look; gives all of it that is listed. */
+/**
+ * Adds to `owned` what the leader has started since the last look, and gives all owned processes that are
+ * listed.
+ */
 function followOwned(
   listing: PosixProcessRecord[],
   session: string,
@@ -118,13 +122,13 @@ function followOwned(
   const found = new Set<PosixProcessRecord>();
   const follow = (listed: PosixProcessRecord) => {
     const known = owned.get(listed.pid) ?? listed.started;
-    // The system has given the id to a stranger.
+    // The id belongs to another process by now.
     if (known !== listed.started) return;
     owned.set(listed.pid, known);
     found.add(listed);
   };
   for (const listed of listing) if (listed.session === session || owned.has(listed.pid)) follow(listed);
-  // The set grows while it is walked.
+  // `found` grows during this loop, so that children of children are found too.
   for (const { pid } of found) {
     for (const listed of listing) if (listed.parent === pid && !found.has(listed)) follow(listed);
   }
@@ -136,7 +140,10 @@ function requireTarget(pid: number): void {
     throw new LocalError('LOCAL_PTY_START_FAILED');
 }
 
-/** Fails ahead of every signal unless the target leads a session that is neither ours nor a stranger's. */
+/**
+ * Throws unless the process leads a session that is neither this program's nor a stranger's. This runs before
+ * any signal is sent.
+ */
 function requireLeader(
   listing: PosixProcessRecord[],
   pid: number,

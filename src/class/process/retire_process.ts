@@ -1,8 +1,8 @@
 import type { ChildProcess } from 'node:child_process';
 
 /**
- * Lets go of a child that nobody waits for any more: it is asked to end, and whether it does or not it
- * can neither keep this process open nor raise an error that nobody hears.
+ * Lets go of a child process that nobody waits for any more. It is asked to end. Whether or not it does, it
+ * can no longer keep this process open, nor raise an error that nobody handles.
  */
 export function retireProcess(child: ChildProcess): void {
   const sources = [child, child.stdout, child.stderr];
@@ -13,7 +13,7 @@ export function retireProcess(child: ChildProcess): void {
   try {
     child.kill();
   } catch {
-    // It runs on until it ends by itself.
+    // The child couldn't be ended, so it runs until it ends by itself.
   }
   child.stdout?.destroy();
   child.stderr?.destroy();

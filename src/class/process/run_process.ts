@@ -10,14 +10,14 @@ import type { LocalErrorCode } from '../../types/local_error_code';
 import { retireProcess } from './retire_process';
 
 export interface ProcessLimits {
-  /** What the error log calls this run. */
+  /** The name of this step in the error log. */
   stage: string;
-  /** As the error log names it; the launcher of WSL when absent. */
+  /** The name of the shell in the error log. Without it, that is the launcher of WSL. */
   shell?: string;
   timeoutMs: number;
-  /** For both outputs together. */
+  /** The limit for both outputs together. */
   maxBytes: number;
-  /** How each failure is told. */
+  /** The error code for each kind of failure. */
   codes: { timeout: LocalErrorCode; flood: LocalErrorCode; broken: LocalErrorCode };
 }
 
@@ -26,13 +26,13 @@ export interface ProcessOutput {
   code: number | null;
   stdout: Buffer;
   stderr: Buffer;
-  /** What the error log may know of the run. */
+  /** The facts about the run that may go into the error log. */
   diagnostics: LocalTerminalDiagnosticContext;
 }
 
 /**
- * All that a process prints until it has ended. When it breaks a limit, or its caller goes, it is given
- * up at once, also if it refuses to end. Each failure tells the error log how far the process came.
+ * Gives everything that a process prints until it ends. If it exceeds a limit, or the caller goes, it is
+ * given up at once, even if it refuses to end. Each error tells the error log how far the process came.
  */
 export async function runProcess(
   start: () => ChildProcess,

@@ -1,6 +1,9 @@
 import type { ChildProcess } from 'node:child_process';
 
-/** Knows when all of these processes have ended, also those that were given up and that nobody else waits for. */
+/**
+ * Tells when all of these processes have ended, including those that were given up and that nobody else waits
+ * for.
+ */
 export class StartedProcesses {
   private readonly ends: Promise<unknown>[] = [];
 

@@ -1,18 +1,18 @@
-/** A program that runs under a process of the helper, which leaves nothing of it behind. */
+/** Runs a program under a helper process, so that nothing of it is left behind. */
 import { anySignal } from '../../common/any_signal';
 import type { CommandRequest } from '../../native/command/messages';
 import { afterSilence } from './after_silence';
 import { CommandSession } from './command_session';
 import type { NativeProcess } from './native_process';
 
-/** A helper that was told to stop gives the command five seconds, and says within two more how that goes. */
+/** When told to stop, the helper gives the command five seconds, and reports the outcome within two more. */
 const STOP_MS = 8000;
 const FOLLOW_MS = 100;
 
-/** Something of the command may still be at work. */
+/** Thrown when processes of the command may still be running. */
 export class UnfinishedCommand extends Error {
   constructor(
-    /** Settles when nothing of it is left. */
+    /** Settles when none of the command's processes is left. */
     readonly gone: Promise<void>,
   ) {
     super('A command could not be followed to its end.');
@@ -20,16 +20,16 @@ export class UnfinishedCommand extends Error {
 }
 
 export interface CommandCaller {
-  /** Ends the command. */
+  /** Ends the command when it fires. */
   signal: AbortSignal;
   onOutput(stream: 'stdout' | 'stderr', bytes: Buffer, missingLines?: number): void;
-  /** What the command would have left behind, by its command lines. It is ended. */
+  /** Called with the command lines of processes that the command would have left behind. They are ended. */
   onLeft?(lines: string[]): void;
 }
 
 /**
- * Its exit code, once nothing of it is left; null when it didn't end by itself, or never started. The helper process
- * is the caller's again then, if it lives. After a failure it isn't.
+ * Gives the exit code once none of the command's processes is left; null if the command was ended or never
+ * started. The caller can then use the helper process again, if it is alive. After an error it can't.
  */
 export function runSupervisedCommand(
   helper: NativeProcess,
@@ -83,7 +83,10 @@ class SupervisedCommand {
     }
   }
 
-  /** For a system that gives nobody the processes whose parent has died: they are followed from the first one on. */
+  /**
+   * For systems where a process whose parent has died isn't handed to the helper: here all processes are
+   * followed from the first one on.
+   */
   async runFollowed({ signal, ...caller }: CommandCaller): Promise<number | null> {
     const { session, helper } = this;
     if (!(await canSee(session))) return null;
@@ -104,7 +107,7 @@ class SupervisedCommand {
     }
   }
 
-  /** The helper stays until the last process of the command has gone. */
+  /** Keeps the helper until the last process of the command has gone. */
   private async untilAnswered(answer: Promise<unknown>): Promise<void> {
     this.helper.keepProgramOpen(false);
     await answer.then(
@@ -114,7 +117,7 @@ class SupervisedCommand {
   }
 
   private endFromOutside(): Promise<void> {
-    // On Windows, and there alone, the system ends with a process all that it has started.
+    // Only Windows ends everything that a process has started together with it.
     this.ending ??=
       process.platform === 'win32'
         ? this.helper.kill()

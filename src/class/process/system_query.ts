@@ -8,16 +8,16 @@ export interface QueryLimits {
 }
 
 /**
- * What a program of the system prints, whole, or a failure. It gets no shell and nothing of our
- * environment, and writes in the one language that can be read.
+ * Runs a program of the system, and gives all that it prints, or throws. It runs without a shell and without
+ * our environment, and always prints in English, so that its text can be parsed.
  */
 export async function querySystem(
   program: string,
   args: string[],
   { timeoutMs, maxBytes, cancelled }: QueryLimits,
 ): Promise<string> {
-  // Not execFile's own time limit: when that passes just after the program has ended, it drops what is
-  // still to be read and reports a success.
+  // The time limit of `execFile` isn't used: if it passes just after the program has ended, it drops the rest
+  // of the output and reports a success.
   const limit = new AbortController();
   const timer = setTimeout(() => limit.abort(), timeoutMs).unref();
   using signal = anySignal(cancelled, limit.signal);

@@ -29,7 +29,7 @@ export interface ConptyParts {
   /** Drops input and size changes that wait for the first output. */
   dropPendingCalls(): void;
   closeInput(): void;
-  /** Also ends the program. Blocks this process as long as nobody reads the output. */
+  /** Closing the console also ends the program. It blocks this process as long as nobody reads the output. */
   closeConsole(): void;
   /** Lets the thread that reads the output go on for one second, and then stops it. */
   drainOutput(): void;
