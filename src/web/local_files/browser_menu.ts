@@ -31,7 +31,7 @@ export type BrowserAction = (typeof GROUPS)[number][number]['value'] | 'selectAl
 interface Possible {
   canDo(action: BrowserAction): boolean;
   deleteLabel: string;
-  /** Ways to the server beside it, if there is one. */
+  /** The items that send files to the server beside the browser, if there is one. */
   uploadItems: MenuItem[];
 }
 

@@ -10,46 +10,49 @@ import RenameFileDialog from './dialogs/RenameFileDialog.vue';
 import WorkspaceSearch from './dialogs/WorkspaceSearch.vue';
 import LocalEditor from './editor/LocalEditor.vue';
 
-/** What a browser asks of each of its views. */
+/** What a browser can ask of each of its views. */
 export interface BrowserViews {
-  /** Finds files in a folder and all below it. */
+  /** Finds files in a folder and everything below it. */
   search: { open(directory: string): void };
   properties: { open(path: string): void };
   /** Shows a file that is no text. */
   preview: { open(entry: LocalFileEntry): void };
-  /** Stands beside the files while a text is open. */
+  /** Edits texts beside the files. */
   editor: {
     isOpen: boolean;
-    /** A file may not hold what the person takes for its text. */
+    /** Whether a file may hold another text than the one that the person sees. */
     isUnsettled: boolean;
     open(path: string, line?: number, column?: number): void;
   };
   rename: { open(entry: LocalFileEntry): void };
-  /** Asks first. "ask" lets the person choose between the other two. */
+  /** Deletes files after asking. With "ask", the person chooses between the trash and deleting for good. */
   remove: { open(entries: LocalFileEntry[], mode: 'trash' | 'ask' | 'permanent'): void };
-  /** Brings what was copied or cut into a folder, once the person has agreed. */
+  /** Pastes what was copied or cut into a folder, once the person has agreed. */
   paste: { open(directory: string): void };
   /** Favourite and recent folders. */
   favorites: { open(): void };
 }
 
-/** What a view is told. */
+/** The props of every view. */
 export interface BrowserViewProps {
-  /** The browser is on screen. */
+  /** Whether the browser is on screen. */
   active: boolean;
-  /** The folder that it shows. */
+  /** The folder that the browser shows. */
   directory: string;
   platform: LocalPlatform | undefined;
-  /** The server's key, or `THIS_MACHINE`, and the tab with which the view's work is closed. */
+  /**
+   * The server's key, or `THIS_MACHINE`. With `tabId`, it says where the view's work is open, and when it is
+   * closed.
+   */
   resourceKey: string;
   tabId: string;
 }
 
-/** What a view may say. */
+/** The events that a view may emit. */
 export interface BrowserViewEvents {
-  /** Something of the folder has changed; what has a path is selected. */
+  /** Something in the folder has changed. The file with this path, if given, gets selected. */
   changed: [path?: string];
-  /** Show a folder. */
+  /** Asks to show a folder. */
   navigate: [path: string];
   edit: [path: string, line?: number, column?: number];
   properties: [path: string];

@@ -6,16 +6,16 @@ import { t } from '../locales';
 import { codeText } from '../locales/code_text';
 import { showErrorToast, showSuccessToast } from '../widgets/toasts';
 
-/** The program keeps one for each page, and forgets it after a while. */
+/** The main process keeps this for each page, and drops it after a while. */
 const content = shallowRef<LocalTransferClipboardEntry>();
 
-/** What was copied or cut of this machine's files, in whichever pane. */
+/** Files of this machine that were copied or cut in any pane. */
 export const localClipboard = {
   content,
-  /** They leave with the next paste. */
+  /** The paths of files that the next paste moves away. */
   cutPaths: computed(() => new Set(content.value?.operation === 'move' ? content.value.paths : [])),
 
-  /** As the program has it now; false when it can't be asked. */
+  /** Asks the main process for the clipboard. False when that fails. */
   async read(): Promise<boolean> {
     const answer = await window.localTransfer.readClipboard();
     if (answer.ok) content.value = answer.data ?? undefined;
@@ -36,7 +36,7 @@ export const localClipboard = {
       return { token: answer.data.token, paths: answer.data.paths };
     }),
 
-  /** What was cut can be pasted once. */
+  /** Empties the clipboard after a paste, since files that were cut can be pasted only once. */
   spend({ operation, token }: LocalTransferClipboardEntry): void {
     if (operation === 'move' && content.value?.token === token) content.value = undefined;
   },

@@ -7,7 +7,7 @@ export interface LocalFileRow extends FileRow {
   entry: LocalFileEntry;
 }
 
-/** Also for a link that leads to one. */
+/** Whether this is a folder, or a link that leads to one. */
 export function isFolder({ kind, targetKind }: Pick<LocalFileEntry, 'kind' | 'targetKind'>): boolean {
   return kind === 'directory' || targetKind === 'directory';
 }

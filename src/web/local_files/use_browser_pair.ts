@@ -12,13 +12,13 @@ interface Browser {
   directory(): string;
   platform(): LocalPlatform | undefined;
   isReady(): boolean;
-  /** Its own editor has a text that the file may not hold yet. */
+  /** Whether the browser's own editor has a text that isn't in its file yet. */
   isUnsettled(): boolean;
   selected(): LocalFileEntry[];
   placeAt(target: EventTarget | null): LocalFileRow | 'folder' | undefined;
 }
 
-/** What joins a browser with the files of a server beside it, and keeps unsaved work from being sent half done. */
+/** Joins a browser with the files of a server beside it. Files with unsaved changes can't be sent. */
 export function useBrowserPair({ pair, platform, isUnsettled, selected, ...browser }: Browser) {
   const holdsUnsettled = ({ path }: LocalFileEntry) =>
     unsettledTexts().some((text) => isPathIn(text, path, platform()));
@@ -27,7 +27,7 @@ export function useBrowserPair({ pair, platform, isUnsettled, selected, ...brows
     isTransferable: !entry.errorCode && ['file', 'directory'].includes(entry.kind) && !holdsUnsettled(entry),
   });
 
-  /** Why nothing can be sent; nothing where it can, or none is selected. */
+  /** The text that says why nothing can be sent; undefined where it can, or where no file is selected. */
   function reasonAgainst({ isReady }: FilePair) {
     if (isUnsettled() || selected().some(holdsUnsettled)) return 'sftpFiles.unsavedLocalFiles' as const;
     if (!isReady.value) return 'sftpFiles.transferUnavailable' as const;
@@ -49,7 +49,7 @@ export function useBrowserPair({ pair, platform, isUnsettled, selected, ...brows
       fileOf: ({ entry }: LocalFileRow) => fileOf(entry),
       placeAt: browser.placeAt,
     }),
-    /** For the toolbar. */
+    /** Menu items for the toolbar. */
     uploadItems: (): MenuItem[] =>
       pair
         ? [

@@ -6,17 +6,17 @@ import { isSameLocalPath } from './local_paths';
 import { useLocalDirectory } from './use_local_directory';
 import { useLocalPlaces } from './use_local_places';
 
-/** Milliseconds after the last key before a filter is asked for. */
+/** Milliseconds after the last key until the folder is read with the new filter. */
 const FILTER_AFTER = 250;
 
 interface Browser {
-  /** On screen; hidden, it reads nothing. */
+  /** Whether the browser is on screen. Otherwise it reads nothing. */
   isActive(): boolean;
-  /** Where it begins, in place of the folder that was open last. */
+  /** The folder to begin in, instead of the one that was open last. */
   initialPath(): string | undefined;
 }
 
-/** One folder after the other of this machine, each in the view that the person chose for it. */
+/** Shows folders of this machine, each in the view that the person chose for it. */
 export function useLocalBrowser({ isActive, initialPath }: Browser) {
   const directory = useLocalDirectory();
   const { listed, state: reading } = directory;
@@ -35,7 +35,7 @@ export function useLocalBrowser({ isActive, initialPath }: Browser) {
     if (isActive() && path) await goTo(path);
   }
 
-  /** The first folder: the one that was asked for, the last one of this device, or the home folder. */
+  /** Shows the first folder: the one that was asked for, the last one on this device, or the home folder. */
   async function begin(): Promise<void> {
     const found = places.load();
     await memory.load();
@@ -59,7 +59,7 @@ export function useLocalBrowser({ isActive, initialPath }: Browser) {
   );
   watchDebounced(filter, refresh, { debounce: FILTER_AFTER });
 
-  // Settings and other browsers change these too.
+  // The settings dialog and other browsers change these preferences, too.
   const config = useConfigStore();
   watch(
     () => config.settingModelOpen,
@@ -99,7 +99,7 @@ export function useLocalBrowser({ isActive, initialPath }: Browser) {
     },
     refresh,
     begin,
-    /** Reads on in a folder where the person had stopped that. */
+    /** Shows or hides hidden files. If the person had stopped the reading, it goes on. */
     async toggleHidden(): Promise<void> {
       reading.isStopped = false;
       await memory.showHidden(!preferences.value?.showHidden);
@@ -108,7 +108,7 @@ export function useLocalBrowser({ isActive, initialPath }: Browser) {
       const { path } = listed.value;
       if (path) await memory.rememberView(path, isList.value ? 'list' : 'grid');
     },
-    /** The folder on screen is the one that was asked for, and nothing stands against working in it. */
+    /** Whether the shown folder is the one that was asked for, and can be worked in. */
     isReady: computed(() => {
       const { path, isStopped, error } = reading;
       const isThere = path !== '' && path === listed.value.path;

@@ -4,28 +4,28 @@ import type { ServiceResult } from '../../types/service_result';
 import { codeOf } from '../failure';
 import { useFolderHistory } from '../files/use_folder_history';
 
-/** Warnings about single files; each file of a folder may have one. */
+/** How many warnings about single files are kept. Each file of a folder may have one. */
 const MAX_FILE_WARNINGS = 1000;
-/** Milliseconds between two looks at a long folder that is still being read: each sorts all that is there. */
+/** Milliseconds between two updates while a long folder is being read, since each one sorts all its files. */
 const SHOW_EVERY = 1000;
 
 interface ListedDirectory {
-  /** Empty before the first folder. */
+  /** The folder's path; empty before the first folder. */
   path: string;
-  /** Null at a root. */
+  /** Null when the folder is a root. */
   parentPath: string | null;
-  /** Part of the names that were asked for. */
+  /** The part of a name by which the files were filtered. */
   filter: string;
   entries: LocalFileEntry[];
   warnings: LocalFileWarning[];
-  /** There were more warnings than are kept. */
+  /** Whether there were more warnings than are kept. */
   hasMoreWarnings: boolean;
 }
 
 interface Listing {
   requestId: string;
   filter: string;
-  /** The place in the history that it leads to. */
+  /** The folder's index in the history, if the person went back or forward to it. */
   place: number | undefined;
 }
 
@@ -40,19 +40,19 @@ export function useLocalDirectory() {
     hasMoreWarnings: false,
   });
   const state = shallowReactive({
-    /** The folder that was asked for last, which need not exist. */
+    /** The folder that was asked for last. It may not exist. */
     path: '',
     isLoading: false,
-    /** The person has stopped the reading. */
+    /** Whether the person has stopped the reading. */
     isStopped: false,
-    /** The code of why the folder could not be read, or not to its end. */
+    /** The error code if the folder could not be read, or only in part. */
     error: undefined as string | undefined,
   });
   const history = useFolderHistory();
   let current: Listing | undefined;
 
   function end(): void {
-    // One that can't be called off ends by itself when nobody reads on.
+    // If this call fails, the reading ends by itself when nobody asks for more.
     if (current) void window.localFile.cancelList(current.requestId);
     current = undefined;
     state.isLoading = false;
@@ -64,7 +64,7 @@ export function useLocalDirectory() {
     const listing: Listing = { requestId: crypto.randomUUID(), filter, place: historyPlace };
     current = listing;
     Object.assign(state, { path, isLoading: true, isStopped: false, error: undefined });
-    // What is on screen stays there until it can be replaced whole.
+    // The files on screen stay until all of them can be replaced at once.
     const isRefresh = path === listed.value.path && filter === listed.value.filter;
     let found: ListedDirectory | undefined;
     let cursor: string | null = null;
@@ -103,7 +103,7 @@ export function useLocalDirectory() {
     listed,
     state,
     list,
-    /** Without a word, such as when the pane is hidden. */
+    /** Ends the reading without a message, for example when the pane is hidden. */
     end,
     stop(): void {
       end();
@@ -112,7 +112,7 @@ export function useLocalDirectory() {
     canGoBack: computed(() => history.pathAt(history.step(-1)) !== undefined),
     canGoForward: computed(() => history.pathAt(history.step(1)) !== undefined),
     async goBy(step: -1 | 1, filter: string): Promise<void> {
-      // Pressed again while the folder is still being read, it goes one further.
+      // Pressed again while a folder is still being read, this goes one step further.
       const isLeaving = current?.place !== undefined || state.path !== listed.value.path;
       const place = history.step(step, isLeaving ? current : undefined);
       const path = history.pathAt(place);

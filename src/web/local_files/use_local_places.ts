@@ -3,11 +3,11 @@ import type { LocalFileLocations } from '../../types/local_file';
 import { codeOf } from '../failure';
 import { readAgain } from '../read_again';
 
-/** Where one can start from on this machine: the home folder, drives and mounted disks. */
+/** Places to start from on this machine: the home folder, drives and mounted disks. */
 export function useLocalPlaces() {
   const places = shallowRef<LocalFileLocations>();
   const isLoading = ref(false);
-  /** The code of why they could not be found. */
+  /** The error code if the places could not be found. */
   const error = ref<string>();
 
   const load = readAgain(async () => {

@@ -23,7 +23,7 @@ export function useLocalRows(
       selectedKeys.value = new Set();
     },
   );
-  // A folder that is read again may lack some of them.
+  // After a folder was read again, some selected files may be gone.
   watch(
     () => state.isLoading,
     (isLoading) => {

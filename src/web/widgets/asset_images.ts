@@ -1,6 +1,7 @@
 type Picture = [path: string, address: string];
 
-// As files, not inside the script: menus are seldom open when the first screen is drawn.
+// The pictures are files of their own and not in the script, since menus are seldom open when the first
+// screen is drawn.
 const vector = import.meta.glob<string>('../assets/images/*.svg', {
   eager: true,
   import: 'default',
@@ -12,7 +13,7 @@ const raster = import.meta.glob<string>('../assets/images/*.png', {
   query: '?url&no-inline',
 });
 
-/** Every picture of the page. The extension belongs to a name: some exist as two different pictures. */
+/** All pictures of the page. Names include the extension, since some exist as two different pictures. */
 export const AssetImageMap: { vector: Picture[]; raster: Picture[] } = {
   vector: Object.entries(vector),
   raster: Object.entries(raster),
@@ -34,7 +35,7 @@ const FILE_ICONS = new Map([
   ['gz', 'package.svg'],
 ]);
 
-/** The picture for a file of that name; folders always show "dir.svg". */
+/** The picture for a file with that name. Folders always show "dir.svg". */
 export function fileIconByExtension(fileName: string): string {
   const extension = fileName.slice(fileName.lastIndexOf('.') + 1).toLowerCase();
   return assetImageUrl(FILE_ICONS.get(extension) ?? 'file.svg');

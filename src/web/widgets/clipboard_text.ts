@@ -1,9 +1,12 @@
 import { t } from '../locales';
 
-/** In milliseconds. The program that has copied hands its text over at once, or no longer answers. */
+/**
+ * Milliseconds to wait for the clipboard. The program that has copied gives its text at once, or no longer
+ * answers.
+ */
 const LONGEST_WAIT = 2000;
 
-/** The clipboard's text; fails when nobody hands one over. */
+/** The clipboard's text. Throws when no program provides one. */
 export async function readClipboardText(): Promise<string> {
   let timer: number | undefined;
   const late = new Promise<never>((_, fail) => {

@@ -3,7 +3,7 @@ import { showErrorToast, showSuccessToast } from './toasts';
 
 /** Puts a text on the system's clipboard and says whether that worked. */
 export async function copyText(text: string): Promise<void> {
-  // The name of a file can hold bytes that are no UTF-8, which a text can't.
+  // File names can hold bytes that are not valid UTF-8, which can't be copied as text.
   if (!text.isWellFormed()) return showErrorToast(t('global.noText'));
   try {
     await navigator.clipboard.writeText(text);

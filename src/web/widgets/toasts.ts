@@ -9,13 +9,13 @@ export function showErrorToast(text: string): void {
   show('error', text);
 }
 
-/** In milliseconds. What went wrong, and what to do now, takes longer to read than that all is well. */
+/** Milliseconds. An error takes longer to read than a success, since it also says what to do. */
 const STAYS = { success: 3000, error: 6000 };
 
-/** In pixels from the window's upper edge. Below begins the dialog, with its buttons at the lower end. */
+/** Pixels from the top of the window. An open dialog begins below that, with its buttons at the lower end. */
 const OVER_DIALOG = 8;
 
-/** One toast at a time: the newest is what counts. */
+/** Shows one toast at a time, since the newest matters most. */
 function show(type: 'success' | 'error', message: string): void {
   ElMessage.closeAll();
   const dialogs = [...document.querySelectorAll('.el-dialog')];

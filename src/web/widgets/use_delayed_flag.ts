@@ -2,8 +2,8 @@ import { type Ref, readonly, ref, watch } from 'vue';
 import { useOnScreen } from './use_on_screen';
 
 /**
- * True once source and condition have both held for a while on screen, so that what ends quickly shows
- * nothing; false again at once.
+ * True once `source` and `condition` have both been true for a while on screen, so that what ends quickly
+ * shows nothing. It becomes false again at once.
  */
 export function useDelayedFlag(
   source: Readonly<Ref<boolean>>,

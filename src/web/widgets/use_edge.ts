@@ -6,8 +6,8 @@ interface Bounds {
 }
 
 /**
- * For a `SizeHandle`: the size that a person wants, in pixels, as far as there is room for it now. In a window that
- * is made smaller the part gives way, and comes back with the room.
+ * The size of a part beside a `SizeHandle`, in pixels: what the person wants, as far as there is room. When
+ * the window gets smaller, the part does too, and it grows back with the window.
  */
 export function useEdge(wanted: Ref<number>, bounds: () => Bounds) {
   const now = computed(bounds);
@@ -21,7 +21,10 @@ export function useEdge(wanted: Ref<number>, bounds: () => Bounds) {
   });
 }
 
-/** The bounds of a part that leaves `rest` of the room to the others, but is never smaller than its own least. */
+/**
+ * The bounds of a part that leaves `rest` of the room to others, but never gets smaller than its own least
+ * size.
+ */
 export function boundsIn(room: number, { min, max }: Bounds, rest: number): Bounds {
   return { min, max: Math.max(min, Math.min(max, room - rest)) };
 }

@@ -1,11 +1,11 @@
 import { onBeforeUnmount, onDeactivated } from 'vue';
 
-/** A menu may need some frames until it stands; after this many it isn't coming. */
+/** How many frames to wait for a menu. If it isn't there by then, it won't come. */
 const ATTEMPTS = 30;
 
 /**
- * Gives the focus to an element as soon as it can take it, if possible at once: the next key may be on its way, and would
- * reach whoever had the focus before. A new attempt replaces the one before.
+ * Focuses an element as soon as that is possible, if it can at once: the next key may be on its way, and
+ * would reach whatever had the focus before. A new attempt replaces the last one.
  */
 export function useFocusAttempt() {
   let frame = 0;

@@ -1,6 +1,6 @@
 import { onActivated, onDeactivated, type Ref, readonly, ref } from 'vue';
 
-/** False while the screen that the component stands on is kept in the background. */
+/** Whether the component's screen is shown. It is false while the screen is kept in the background. */
 export function useOnScreen(): Readonly<Ref<boolean>> {
   const isOnScreen = ref(true);
   onActivated(() => {

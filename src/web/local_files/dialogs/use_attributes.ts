@@ -6,7 +6,7 @@ import { useNewestAnswer } from '../../use_newest_answer';
 
 const UNKNOWN = 'LOCAL_OPERATION_OUTCOME_UNKNOWN';
 
-/** The same things can be changed, so that what the person has entered still means the same. */
+/** Whether the same attributes can be changed, so that what the person has entered still makes sense. */
 function isAlike(one: LocalFileMutationContext, other: LocalFileMutationContext): boolean {
   const shape = ({ kind, capabilities, mode, readOnly, hidden }: LocalFileMutationContext) =>
     [
@@ -19,7 +19,7 @@ function isAlike(one: LocalFileMutationContext, other: LocalFileMutationContext)
 }
 const isNull = (value: unknown) => value === null;
 
-/** What is known of one file of this machine, and its attributes while they are being changed. */
+/** Everything that is known of one file on this machine, and its attributes while they are being changed. */
 export function useAttributes() {
   const { ask, forget, isWaiting } = useNewestAnswer();
   const path = ref('');
@@ -27,11 +27,11 @@ export function useAttributes() {
   const context = shallowRef<LocalFileMutationContext>();
   const fields = reactive({ mode: '', readOnly: false, hidden: false });
   const isSaving = ref(false);
-  /** The context is the newest one. */
+  /** Whether `context` is as new as the last reading. */
   const isCurrent = ref(false);
-  /** Something else stands at the path now, for which what was entered has no meaning. */
+  /** Whether the path now has another kind of file, so that what was entered makes no sense any more. */
   const isReplaced = ref(false);
-  /** The codes of why there is nothing to show, and of why nothing can be changed. */
+  /** Error codes: `entry` when the file can't be shown, `change` when it can't be changed. */
   const errors = reactive({ entry: '', change: '' });
 
   const form = computed(() => {
@@ -56,7 +56,10 @@ export function useAttributes() {
     Object.assign(errors, { entry: '', change: '' });
   }
 
-  /** Keeps what has been entered, which may then be saved over a file that has changed meanwhile. */
+  /**
+   * Reads the file again, and keeps what was entered. That may then be saved even though the file has
+   * changed.
+   */
   async function load(): Promise<void> {
     const { value: before } = context;
     isCurrent.value = isReplaced.value = false;
@@ -88,7 +91,7 @@ export function useAttributes() {
     fields.hidden = hidden === true;
   }
 
-  /** Undefined while the attributes stay as they were. */
+  /** Saves the attributes. Undefined when they stay as they were. */
   async function save(): Promise<string | undefined> {
     if (!context.value || !canEdit.value || !isChanged.value) return undefined;
     const { path: of, version } = context.value;

@@ -9,19 +9,19 @@ import { codeOf } from '../../failure';
 
 type SearchStatus = 'idle' | 'preparing' | 'running' | 'canceling' | 'completed' | 'canceled' | 'failed';
 
-/** One search after the other in this machine's files; a new one takes the place of the last. */
+/** Searches this machine's files. A new search replaces the last one. */
 export function useFileSearch() {
   const status = ref<SearchStatus>('idle');
   const results = shallowRef<LocalFileSearchResult[]>([]);
   const progress = shallowRef<LocalFileSearchProgress>();
-  /** The code of why it failed. */
+  /** The error code if the search failed. */
   const error = ref<string>();
-  /** Of the search that runs; empty when none does. */
+  /** The id of the running search; empty when none is running. */
   let requestId = '';
 
   const callOff = (id: string) => window.localFile.cancelSearch({ requestId: id });
 
-  /** Lets go of what is still being looked for; what was found stays. */
+  /** Stops the search. What was found stays on screen. */
   function abandon(isNextSoon = false): void {
     if (requestId) void callOff(requestId);
     requestId = '';
@@ -29,7 +29,7 @@ export function useFileSearch() {
     else status.value = results.value.length > 0 ? 'canceled' : 'idle';
   }
 
-  /** Forgets what was found too. */
+  /** Stops the search and also removes what was found. */
   function reset(): void {
     abandon();
     status.value = 'idle';
@@ -66,7 +66,7 @@ export function useFileSearch() {
       requestId = id;
       status.value = 'preparing';
       const answer = await window.localFile.search({ ...params, requestId: id });
-      // Called off before it had begun, it has not heard of that.
+      // The search was called off before the main process knew of it, so it has to be called off again.
       if (id !== requestId && answer.ok) void callOff(id);
       if (id !== requestId) return;
       status.value = answer.ok ? 'running' : 'failed';
@@ -74,7 +74,7 @@ export function useFileSearch() {
       requestId = '';
       error.value = codeOf(answer);
     },
-    /** Its last news then says that it has ended. */
+    /** Asks the search to stop. Its last event then says that it has ended. */
     async cancel(): Promise<void> {
       const id = requestId;
       if (!id) {

@@ -13,7 +13,7 @@ const DRAW_WITHIN = 15_000;
 
 const say = (code: unknown) => codeText('localWorkspace.files.errors', String(code));
 
-/** Why the program can't show a file. */
+/** Says why the program can't show a file. */
 function explain(content: Exclude<LocalFilePreviewContent, { kind: 'image' }>): string {
   if (content.kind === 'invalid') return t('localWorkspace.files.preview.invalid');
   if (content.kind === 'too-large')
@@ -40,7 +40,7 @@ async function draw(address: string, signal: AbortSignal): Promise<void> {
   }
 }
 
-/** A look at one file. The main process holds a picture open for as long as it is shown. */
+/** The preview of one file. The main process keeps a picture open for as long as it is shown. */
 export function usePreview() {
   const state = reactive({ isLoading: false, error: '', explanation: '' });
   /** The address of the picture on screen. */
@@ -70,7 +70,7 @@ export function usePreview() {
     look.value = { requestId, ended };
     state.isLoading = true;
     const answer = await window.localFile.preview({ path, requestId });
-    // Whoever ended it has cancelled the request, and with it all that it had opened.
+    // The preview was closed, which has cancelled the request and closed everything that it had opened.
     if (ended.signal.aborted) return;
     if (!answer.ok || answer.data.kind !== 'image') {
       state.isLoading = false;

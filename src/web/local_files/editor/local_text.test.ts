@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { openLocalText } from './local_text';
 
-// They bring style sheets along, which only a browser reads.
+// These modules import style sheets, which only a browser can read.
 vi.mock('../../widgets/toasts', () => ({}));
 vi.mock('../../files/editor/ask_to_close', () => ({}));
 

@@ -12,19 +12,22 @@ import { THIS_MACHINE } from '../../open_parts';
 import { showErrorToast } from '../../widgets/toasts';
 
 class LocalDocument extends EditorDocument {
-  /** As it was last read or saved. */
+  /** The text as it was last read or saved. */
   baseline = '';
-  /** With the service that reads and writes the file; there is none before the first read has worked. */
+  /**
+   * The session in which the main process reads and writes the file. Missing until the first reading has
+   * worked.
+   */
   session: Omit<LocalTextDocument, 'text'> | undefined = undefined;
-  /** The id of the read under way. */
+  /** The id of the reading that is under way, or empty. */
   reading = '';
-  /** Something is being done with the file. */
+  /** Whether something is being done with the file. */
   isBusy = false;
-  /** Its text is on the way into the file, and can be typed on. */
+  /** Whether the text is being saved. It can be typed on meanwhile. */
   saving = false;
-  /** The code of what went wrong last. */
+  /** The error code of the last call, or empty. */
   error = '';
-  /** The code of why what was typed could not be stored. */
+  /** The error code if the draft could not be stored, or empty. */
   draftError = '';
 
   constructor(path: string) {
@@ -47,35 +50,35 @@ class LocalDocument extends EditorDocument {
     return this.error && codeText('localWorkspace.files.errors', this.error);
   }
 
-  /** Nothing else is going on with it. */
+  /** Whether nothing else is being done with the text. */
   get isFree(): boolean {
     return !this.loading && !this.isBusy && !this.isLeaving;
   }
 
-  /** The file may not hold what the person takes for its text. */
+  /** Whether the file may hold another text than the one that the person sees. */
   get isUnsettled(): boolean {
     return this.dirty || this.isBusy || Boolean(this.session?.recovery);
   }
 
-  /** A stored text that nobody has decided on would be lost to what is typed. */
+  /** While there is a draft that the person hasn't decided on, typing would replace it. */
   get readOnly(): boolean {
     const isHeld = !this.isFree && !this.saving;
     return isHeld || !this.session || this.session.readOnly || this.session.recovery !== null;
   }
 }
 
-/** Of every editor of the page. */
+/** The open texts in all editors of the page. */
 const openDocuments = shallowReactive(new Set<LocalDocument>());
 
-/** An open text writes the draft, or offers it. */
+/** Whether an open text writes this draft or offers to restore it. */
 export const isDraftOpen = (draftId: string) =>
   [...openDocuments].some(({ session }) => [session?.draftId, session?.recovery?.draftId].includes(draftId));
 
-/** The files that may not hold what the person takes for their text, in whichever editor that is. */
+/** The files, in any editor, that may hold another text than the one that the person sees. */
 export const unsettledTexts = (): string[] =>
   [...openDocuments].filter(({ isUnsettled }) => isUnsettled).map(({ path }) => path);
 
-/** The person only needs to know when something could not be let go of. */
+/** Closes something in the main process. The person only hears of it if that fails. */
 async function release(call: Promise<ServiceResult<unknown>>): Promise<void> {
   const answer = await call;
   if (!answer.ok)
@@ -87,25 +90,25 @@ const withPlainLines = (text: string) => text.replaceAll(/\r\n?/g, '\n');
 export type LocalText = ReturnType<typeof openLocalText>;
 
 /**
- * A text file of this machine that is being edited. What is typed is stored beside the file until it is saved,
- * and offered again when the program has ended before that.
+ * Opens a text file of this machine for editing. What is typed is stored as a draft until it is saved, and
+ * offered again if the program ended before that.
  */
 export function openLocalText(path: string, saved: () => unknown) {
   const document = reactive(new LocalDocument(path));
   openDocuments.add(document);
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** What the stored draft holds. */
+  /** The text in the stored draft. */
   let stored: string | undefined;
   let last: Promise<unknown> = Promise.resolve();
 
-  /** The service takes one change of a session at a time. */
+  /** Makes changes one after the other, since the main process takes only one at a time. */
   function inTurn<T>(change: () => Promise<T>): Promise<T> {
     const turn = last.then(change);
     last = turn;
     return turn;
   }
 
-  /** Done once nothing is being done with the file. */
+  /** Resolves when nothing is being done with the file any more. */
   let busy: Promise<unknown> = Promise.resolve();
   async function whileBusy<T>(work: () => Promise<T>): Promise<T> {
     document.isBusy = true;
@@ -116,7 +119,7 @@ export function openLocalText(path: string, saved: () => unknown) {
     return working;
   }
 
-  /** The encoding that the person has read the file in. */
+  /** The encoding that the person has chosen for reading the file. */
   let chosen: TextEncoding | undefined;
 
   async function read(encoding = chosen): Promise<void> {
@@ -146,7 +149,7 @@ export function openLocalText(path: string, saved: () => unknown) {
     if (before) void release(window.localFile.closeText(before.documentId));
   }
 
-  /** False when what was typed could not be stored. */
+  /** Stores what was typed as a draft. False when that failed. */
   function storeDraft(): Promise<boolean> {
     clearTimeout(timer);
     return inTurn(async () => {
@@ -158,7 +161,7 @@ export function openLocalText(path: string, saved: () => unknown) {
       const answer = await window.localFile.saveDraft(draft);
       if (answer.ok) stored = content;
       document.draftError = answer.ok ? '' : codeOf(answer, 'LOCAL_DRAFT_WRITE_FAILED');
-      // Whatever was typed meanwhile has its own turn.
+      // What was typed meanwhile is stored by its own call.
       if (!answer.ok && content === document.content) timer = setTimeout(storeDraft, TRY_AGAIN_AFTER);
       return answer.ok;
     });
@@ -183,7 +186,7 @@ export function openLocalText(path: string, saved: () => unknown) {
     });
   }
 
-  /** True when the file holds the text; the person may have chosen no name for a new one. */
+  /** Saves the text. False when that failed, or when the person has chosen no name for a new file. */
   function write(isNew: boolean): Promise<boolean> {
     return inTurn(async () => {
       const { session, content } = document;
@@ -217,7 +220,10 @@ export function openLocalText(path: string, saved: () => unknown) {
       if (document.dirty) timer = setTimeout(storeDraft, DRAFT_AFTER);
     },
 
-    /** Into its file, or into a new one that the person names; after whatever is being done with it. */
+    /**
+     * Saves the text in its file, or in a new one that the person names. It first waits for whatever is being
+     * done with the file.
+     */
     async save(isNew = false): Promise<void> {
       await busy;
       const { session } = document;
@@ -235,7 +241,7 @@ export function openLocalText(path: string, saved: () => unknown) {
       if (document.follow(moved, separator) && document.loading) void read();
     },
 
-    /** Takes over what was typed before the program ended. */
+    /** Puts the draft from before the program ended into the text. */
     async restore(): Promise<void> {
       const { session } = document;
       const recovery = session?.recovery;
@@ -244,35 +250,35 @@ export function openLocalText(path: string, saved: () => unknown) {
         session.recovery = null;
         chosen = session.encoding;
         document.content = withPlainLines(recovery.text);
-        // The file may have changed since then, which a save has to notice.
+        // The file may have changed since the draft. With the draft's version, saving notices that.
         if (document.dirty) session.version = recovery.baseVersion;
         const isStored = await storeDraft();
-        // Where there is no more room, the old draft makes some: the editor has its text.
+        // If there is no room for more drafts, the old one goes first: the editor has its text.
         if (isStored || document.draftError === 'LOCAL_RESOURCE_LIMIT') await discard(recovery.draftId);
         if (!isStored) await storeDraft();
       });
     },
 
-    /** Hands the file itself to another program. */
+    /** Opens the file in another program, or shows it in its folder. */
     async show(how: 'revealInFolder' | 'openWithSystem'): Promise<void> {
       if (!document.isFree) return;
       const answer = await whileBusy(() => window.localFile[how](document.path));
       if (!answer.ok) document.error = codeOf(answer, 'LOCAL_SYSTEM_OPEN_FAILED');
     },
 
-    /** The file's own text is edited instead. */
+    /** Deletes the draft, so that the file's own text can be edited. */
     async giveUpRecovery(): Promise<void> {
       if (document.isFree) await whileBusy(discardDrafts);
     },
 
-    /** As it is in the file now, in another encoding if the person wants that. */
+    /** Reads the file again, in another encoding if one is given. */
     async reload(encoding?: TextEncoding): Promise<void> {
       if (!document.isFree) return;
       const isGivenUp = await whileBusy(async () => (await askToReload(document)) && discardDrafts());
       if (isGivenUp) await read(encoding);
     },
 
-    /** A stored text that nobody has decided on stays for the next time. */
+    /** Deletes the draft. A draft that the person hasn't decided on stays for the next time. */
     giveUp: async (): Promise<boolean> => Boolean(document.session?.recovery) || discardDrafts(),
 
     async close(): Promise<void> {

@@ -6,13 +6,13 @@ import { showSuccessToast } from '../../widgets/toasts';
 import { type LocalText, openLocalText } from './local_text';
 
 interface Options {
-  /** The person sees the texts. */
+  /** Whether the texts are on screen. */
   isShown(): boolean;
-  /** A file has another content, or is new. */
+  /** Called when a file is new or has been changed. */
   saved(): void;
 }
 
-/** The texts of this machine that are open in tabs; `LocalEditor` shows them. */
+/** Keeps the open texts of this machine. `LocalEditor` shows them. */
 export function useLocalEditor({ isShown, saved }: Options) {
   const editor = useOpenTexts({ openText });
   const { texts, drop, storeDrafts } = editor;
@@ -20,7 +20,7 @@ export function useLocalEditor({ isShown, saved }: Options) {
   function openText(path: string): LocalText {
     const text = openLocalText(path, () => {
       const { document } = text;
-      // A tab for a file that wasn't there when it was opened.
+      // A tab may have been opened for this file before it existed, and shows nothing.
       const isEmpty = (other: LocalText) => other.document.path === document.path && !other.document.session;
       changeUnasked();
       void drop(texts.value.filter(isEmpty));
@@ -35,7 +35,7 @@ export function useLocalEditor({ isShown, saved }: Options) {
 
   return {
     ...editor,
-    /** Line and column count from 1. */
+    /** Opens a file and moves the cursor there. Line and column count from 1. */
     open(path: string, line?: number, column = 1): void {
       const text = editor.open(path);
       if (text && line !== undefined)

@@ -39,7 +39,7 @@ export function settleStep(name: SyncStepName, step: SyncStep): void {
   else failStep(step, step.message || t(INCOMPLETE[name], { done, total }));
 }
 
-/** The two halves of a sync: first the cloud's changes come in, then those of this device go out. */
+/** An error counts even after the step has ended well, since it says what that end concealed. */
 export function applySyncEvent(step: SyncStep, event: SyncEvent): void {
   if (isFinished(step) && event.status !== SyncStatus.error) return;
   step.done = count(event.done);

@@ -53,7 +53,7 @@ interface Attempt {
 /** Makes calls to the agent, and shows their failures in one place. */
 export function useAgentCalls(
   state: AgentState,
-  /** A change may have been made or not. */ onLost: () => void,
+  /** Called after a change without an answer, which may have been made or not. */ onLost: () => void,
 ) {
   /** After work on this machine, only the meaning of the code is shown: never a path, a command or a text. */
   function showFailure(answer: ServiceFailure, isLocal = false): void {

@@ -4,11 +4,11 @@ import ConfirmDialog, { type Question } from './ConfirmDialog.vue';
 
 const CLOSING_ANIMATION = 300;
 
-/** What stands below the question; it may say yes itself. */
+/** More content below the question. It may answer yes by itself. */
 type Content = (confirm: () => void) => VNode;
 type Answer = boolean | 'discard';
 
-/** Withdrawn by the signal, a question counts as answered by no. */
+/** Shows a question. When `signal` is aborted, the question closes and the answer is no. */
 function ask(question: Question, content?: Content, signal?: AbortSignal): Promise<Answer> {
   return new Promise((resolve) => {
     const show = ref(true);
@@ -52,7 +52,7 @@ export async function confirmDialog(question: Question, content?: Content): Prom
   return (await ask(question, content)) === true || Promise.reject(false);
 }
 
-/** The same for whoever only goes on after a yes. */
+/** Asks a yes-or-no question, and gives true only for yes. */
 export async function askToConfirm(
   question: Question,
   content?: Content,
@@ -61,14 +61,16 @@ export async function askToConfirm(
   return (await ask(question, content, signal)) === true;
 }
 
-/** Asks anew when the question has become another one while it stood: a yes covers what was seen, and nothing else. */
+/**
+ * Asks again if the question has changed while it was open, so that a yes covers only what the person saw.
+ */
 export async function askAsItIs(questionNow: () => Question): Promise<boolean> {
   const question = questionNow();
   if (!(await askToConfirm(question))) return false;
   return JSON.stringify(questionNow()) === JSON.stringify(question) || askAsItIs(questionNow);
 }
 
-/** What is to become of changes that would be lost; false keeps everything as it is. */
+/** Asks what to do with unsaved changes. False means that everything stays as it is. */
 export async function askToSave(question: Question): Promise<'save' | 'discard' | false> {
   const answer = await ask({
     ...question,

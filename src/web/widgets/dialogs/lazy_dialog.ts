@@ -2,7 +2,7 @@ import { type Component, defineAsyncComponent, defineComponent, h, onMounted } f
 import { whenReady } from '../../focus/awaited';
 import { afterFirstScreen } from '../after_first_screen';
 
-/** A dialog whose code is fetched once the screen around it stands, or when `showModel` first asks for it. */
+/** A dialog whose code is loaded after the first screen is drawn, or when `showModel` first asks for it. */
 export function lazyDialog<Dialog extends Component>(load: () => Promise<{ default: Dialog }>): Dialog {
   const dialog: Component = defineAsyncComponent(() => whenReady(load()));
   return defineComponent({

@@ -2,8 +2,8 @@ import type { ServiceResult } from '../../../types/service_result';
 import { answerOf } from '../../calls';
 
 /**
- * Reads the record that a form is to open with. Nothing comes of it once the form is open: what is typed there would be
- * saved in that record's place.
+ * Reads the record for a form that is about to open. Undefined if the form is open by then: what is typed
+ * there would be saved in this record's place.
  */
 export async function readForForm<T>(
   form: { showModel: boolean },

@@ -6,14 +6,14 @@ import type { UnnamedGroup } from './GroupModal.vue';
 import { readForForm } from './read_for_form';
 
 interface NamedGroups<Group> {
-  /** Without a parent it stands at the top. */
+  /** Adds a group. Without a parent it stands at the top level. */
   add(name: string, parentId: string): Promise<ServiceResult<unknown>>;
   get(id: string): Promise<ServiceResult<Group>>;
   rename(group: Group, name: string): Promise<ServiceResult<unknown>>;
   closed(saved: boolean): unknown;
 }
 
-/** Adds and renames groups, in a `GroupModal`. */
+/** Opens a `GroupModal` to add or rename a group. */
 export function useGroupDialog<Group extends { name: string }>(
   groups: NamedGroups<Group>,
   titles: { add: TextPath; edit: TextPath } = { add: 'word.addGroup', edit: 'word.editGroup' },

@@ -1,11 +1,14 @@
 import type { FormInstance } from 'element-plus';
 import { nextTick } from 'vue';
 
-/** False leaves its messages under the fields on screen, and the keys in the first of them that is wrong. */
+/**
+ * Checks a form. If something is wrong, this gives false, shows messages under the fields, and focuses the
+ * first wrong field.
+ */
 export async function checkForm(form: FormInstance | null | undefined): Promise<boolean> {
   if (!form) return false;
   if (await form.validate().catch(() => false)) return true;
-  // A part that was folded shows now, and each wrong field is marked.
+  // Now a folded part with a wrong field is open, and the wrong fields are marked.
   await nextTick();
   const element: HTMLElement = form.$el;
   const wrong = element.querySelector('.el-form-item.is-error');

@@ -6,12 +6,15 @@ export function requiredRule(message: TextPath): FormItemRule {
   return { required: true, message: t(message), trigger: 'blur' };
 }
 
-/** For a field that is also filled by a pick from a list or a file: the message goes at once when it is. */
+/**
+ * Requires a value in a field that can also be filled by choosing from a list or a file. The message
+ * disappears as soon as that is done.
+ */
 export function pickedRule(message: TextPath): FormItemRule {
   return { required: true, message: t(message), trigger: ['blur', 'change'] };
 }
 
-/** An empty field counts as port 0. */
+/** Requires a valid port. An empty field counts as port 0. */
 export function portRule(message: TextPath): FormItemRule {
   return {
     required: true,

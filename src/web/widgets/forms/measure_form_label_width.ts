@@ -7,7 +7,7 @@ export async function measureFormLabelWidth(): Promise<string> {
   return `${Math.ceil(Math.max(0, ...widths))}px`;
 }
 
-/** A label that already has a width is measured as if it had none. */
+/** The width that a label needs, even if it has been given another one. */
 function naturalWidth(label: Element): number {
   if (!(label instanceof HTMLElement)) return 0;
   const { width } = label.style;

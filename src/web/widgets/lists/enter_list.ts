@@ -1,4 +1,7 @@
-/** For Tab in a select field: the buttons of its open list come next, and after the last one the field again. */
+/**
+ * Handles Tab in a select field, so that it leads to the buttons in the open list and after the last one back
+ * to the field.
+ */
 export function enterList(event: KeyboardEvent): void {
   if (!(event.target instanceof Element) || event.target.ariaExpanded !== 'true') return;
   const list = document.getElementById(event.target.getAttribute('aria-controls') ?? '');

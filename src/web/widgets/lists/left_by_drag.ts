@@ -1,4 +1,7 @@
-/** For `dragleave`, which also comes when the pointer only goes on to another part of the same element. */
+/**
+ * Whether a `dragleave` event really leaves its element. It also comes when the pointer only moves to another
+ * part of it.
+ */
 export function isLeftByDrag({ currentTarget, relatedTarget }: DragEvent): boolean {
   const isInside =
     currentTarget instanceof Node && relatedTarget instanceof Node && currentTarget.contains(relatedTarget);

@@ -1,7 +1,7 @@
 const LISTS = '[role=menu], [role=listbox]';
 const ITEMS = '[role=menuitem], [role=option]';
 
-/** What can be chosen of a list, without what its own lists hold. */
+/** The items of a list that can be chosen, without those of lists inside it. */
 export function choicesOf(list: Element | null | undefined): HTMLElement[] {
   return [...(list?.querySelectorAll<HTMLElement>(ITEMS) ?? [])].filter(
     (item) =>
@@ -12,8 +12,9 @@ export function choicesOf(list: Element | null | undefined): HTMLElement[] {
 }
 
 /**
- * Moves the focus in the list that holds `target`: by Home, End and the arrows, past either end to the other one. In
- * a list of several columns the arrows lead to the neighbours. False for other keys, and outside of lists.
+ * Moves the focus in the list that holds `target`, with Home, End and the arrow keys, from either end on to
+ * the other one. In a list of several columns, the arrows lead to the neighbours. False for other keys, and
+ * outside of lists.
  */
 export function stepInList(target: Element, key: string): boolean {
   const items = choicesOf(target.closest(LISTS));

@@ -1,13 +1,13 @@
 export interface TableColumn {
-  /** The row's field that the column shows; `key` names a column without one. */
+  /** The field of a row that the column shows. A column without a field has a `key` instead. */
   dataIndex?: string;
   key?: string;
   title?: string;
-  /** Pixels. Columns without a width share what is left, as their texts need it. */
+  /** Pixels. Columns without a width share the room that is left, according to their texts. */
   width?: number;
   minWidth?: number;
   align?: 'left' | 'center' | 'right';
-  /** Its head says how the rows are to be sorted, which is done by whoever has them. */
+  /** Whether a click on the column's head sorts the rows. The owner does the sorting. */
   sortable?: boolean;
 }
 
@@ -24,12 +24,15 @@ export function fieldOf(row: unknown, name: string): unknown {
   return typeof row === 'object' && row !== null ? (row as Record<string, unknown>)[name] : undefined;
 }
 
-/** More rows than this belong to a list, whose columns mustn't be reckoned anew at each change. */
+/**
+ * In tables with more rows than this, column widths ignore the texts, so that they needn't be computed again
+ * at each change.
+ */
 const MEASURED_ROWS = 500;
-/** What stands around a text, in letters. */
+/** The room around a text, in letters. */
 const AROUND = 4;
 
-/** How long a column's texts are, in letters; a Chinese sign is as wide as two. */
+/** The length of a column's longest text in letters. A Chinese character counts as two. */
 export function lettersIn(column: TableColumn, rows: readonly unknown[]): number {
   const texts = rows.length > MEASURED_ROWS ? [] : rows.map((row) => fieldOf(row, columnKey(column)));
   const lengths = [column.title, ...texts].map((text) =>
@@ -38,7 +41,7 @@ export function lettersIn(column: TableColumn, rows: readonly unknown[]): number
   return Math.max(...lengths) + AROUND;
 }
 
-/** The field that tells rows apart, or what reads it. */
+/** The field whose value identifies a row, or a function that gives this value. */
 export type RowKey<Row> = string | ((row: Row) => string);
 
 export function keyOf<Row>(row: Row, key: RowKey<Row>): string {

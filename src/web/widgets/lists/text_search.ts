@@ -1,12 +1,16 @@
-/** Whether a text holds what somebody looks for in a list; upper and lower case are alike, and nothing finds all. */
+/**
+ * Makes a function that tells whether a text contains the query, ignoring case. An empty query matches
+ * everything.
+ */
 export function searchFor(query: string): (text: string) => boolean {
   const wanted = query.trim().toLowerCase();
   return (text) => text.toLowerCase().includes(wanted);
 }
 
 /**
- * What a search leaves of a tree, and the keys of the groups to unfold, outer before inner. A group that is found keeps
- * all that it has; without anything in it none is shown. With nothing to look for, all is there and nothing unfolds.
+ * The part of a tree that matches a search, and the keys of the groups to unfold, outer ones first. A group
+ * that matches keeps all its members; a group without members is never shown. With an empty query, everything
+ * stays and nothing is unfolded.
  */
 export function searchTree<Node extends { children?: Node[] | undefined }>(
   tree: Node[],

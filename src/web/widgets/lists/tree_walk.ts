@@ -1,7 +1,10 @@
 type TreeNode<Node> = { children?: Node[] };
 type Visit<Node> = (node: Node, index: number, siblings: Node[]) => void;
 
-/** Visits every node with that key, with its living list of siblings, so that the caller can move it. */
+/**
+ * Visits every node with that key. The visitor gets the tree's own list of siblings, so that it can move the
+ * node.
+ */
 export function findTreeNodeByKey<Node extends TreeNode<Node> & { key: unknown }>(
   nodes: Node[],
   key: Node['key'],
@@ -43,7 +46,7 @@ function pathTo<Id, Node extends TreeNode<Node> & { id: Id }>(nodes: Node[], id:
   return undefined;
 }
 
-/** Every node, each before those below it. */
+/** All nodes, each before those below it. */
 export function treeNodes<Node extends TreeNode<Node>>(nodes: Node[]): Node[] {
   return nodes.flatMap((node) => [node, ...treeNodes(node.children ?? [])]);
 }

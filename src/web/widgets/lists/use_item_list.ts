@@ -8,28 +8,31 @@ import { useSlippedItems } from './use_slipped_items';
 
 interface ItemList<Item extends ListedItem> {
   items: Readonly<Ref<readonly Item[]>>;
-  /** Without a set nothing can be selected, and clicks and keys are the owner's. */
+  /**
+   * The keys of the selected items. Without a set, nothing can be selected, and the owner handles clicks and
+   * keys.
+   */
   selectedKeys: Ref<ReadonlySet<string> | undefined>;
   /** The element that scrolls. */
   scroller: Readonly<Ref<HTMLElement | null>>;
-  /** The element that the items stand in, as large as all of them together. */
+  /** The element around the items, which is as large as all of them together. */
   holder: Readonly<Ref<HTMLElement | null>>;
-  /** Pixels from one line to the next. */
+  /** Pixels from one line of items to the next. */
   lineHeight(): number;
-  /** Pixels that an item needs at least, where several share a line. */
+  /** The least width of an item in pixels, where several share a line. */
   itemWidth?(): number;
   isSelectable(item: Item): boolean;
-  /** The item whose name is being typed. */
+  /** The key of the item whose name is being typed. */
   editedKey(): string | undefined;
-  /** A right click leaves a selection of several items as it is, whichever item it meets. */
+  /** Whether a right click leaves a selection of several items as it is, whichever item it meets. */
   keepsSelection(): boolean;
   isLoading(): boolean;
   open(item: Item): void;
-  /** Asked for an item, or for none on the free ground beside them. */
+  /** Opens a menu for an item, or for none on the free ground beside them. */
   menu(item: Item | undefined, at: MouseEvent | Element): void;
 }
 
-/** What a table and a grid of any length share: which items are drawn, and what mouse and keys do to them. */
+/** What tables and grids of any length have in common: which items are drawn, and what mouse and keys do. */
 export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
   const { items, selectedKeys, scroller, holder, isSelectable } = list;
   const { activeKey, entryKey, placeOf, lead, stray, isAstray, expectGoing, toggle, select, selectOnly } =
@@ -42,13 +45,15 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     finish: (drawn) => selectOnly(items.value.filter((_, place) => sight.touches(drawn, place))),
   });
 
-  /** A selector can't spell the names that are no UTF-8. */
+  /**
+   * Finds an item's element by comparing keys, since a CSS selector can't express names with invalid UTF-8.
+   */
   function elementOf(key: string | undefined): HTMLElement | undefined {
     const drawn = scroller.value?.querySelectorAll<HTMLElement>('[data-row-key]') ?? [];
     return [...drawn].find((element) => element.dataset.rowKey === key);
   }
 
-  /** Gives the keys to an item and shows it. */
+  /** Moves the keyboard focus to an item and scrolls to it. */
   async function focusItem(key: string): Promise<void> {
     lead(key);
     await nextTick();
@@ -56,7 +61,7 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     elementOf(key)?.focus({ preventScroll: true });
   }
 
-  /** Gives the keys to the list without scrolling it: to what is selected, if anything is. */
+  /** Moves the keyboard focus to the list without scrolling: to the selected item, if there is one. */
   async function focus(): Promise<void> {
     const selected = items.value.find(({ key }) => selectedKeys.value?.has(key));
     if (selected) activeKey.value = selected.key;
@@ -65,7 +70,7 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     element?.focus({ preventScroll: true });
   }
 
-  // The keys stay in the list when the item that had them goes.
+  // When the item with the keyboard focus goes, the focus stays in the list.
   watch([items, list.isLoading], () => {
     const { activeElement } = document;
     if (!selectedKeys.value || !scroller.value?.contains(activeElement)) return;
@@ -77,7 +82,7 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     () => selectedKeys.value && scroller.value?.scrollTo(0, 0),
   );
 
-  /** Does what the key stands for; false when it stands for nothing here. */
+  /** Does what a key stands for. False when it means nothing here. */
   function act({ key, shiftKey }: KeyboardEvent, from: number): boolean {
     const item = items.value[from];
     const step = stepOf(key, sight.linesInSight.value * sight.perLine.value);
@@ -97,7 +102,7 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
   function onKeydown(event: KeyboardEvent): void {
     const { key, target } = event;
     if (event.defaultPrevented || isControl(target) || event.altKey || event.ctrlKey || event.metaKey) return;
-    // Held down, they count once.
+    // Enter and Space count only once while they are held down.
     const isEcho = (key === 'Enter' || key === ' ') && (event.repeat || isImeComposing(event));
     if (!isEcho && !act(event, placeOf(keyOfElement(target) ?? activeKey.value))) return;
     event.preventDefault();
@@ -109,7 +114,7 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     return item && isSelectable(item) ? item : undefined;
   }
 
-  /** Beside the items, and not on a head. */
+  /** Whether this is the free ground beside the items, and not the head of a table. */
   function isGround(target: EventTarget | null): boolean {
     return target === scroller.value || target === holder.value;
   }
@@ -120,7 +125,10 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     if (!isControl(target) && !isDraggable && (itemAt(target) || isGround(target))) begin(event);
   }
 
-  /** A press that was meant for another item chooses none, and keys that follow at once are meant for that one, too. */
+  /**
+   * Whether a press was meant for another item that has just moved away. Nothing is selected then, and keys
+   * that follow at once don't count either.
+   */
   function isMissed(event: MouseEvent): boolean {
     if (!hasSlipped(event.target)) return false;
     selectOnly([]);
@@ -145,7 +153,7 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     const { target } = event;
     if (isEditableTarget(target) || !(target instanceof Element)) return;
     if (event.button === 2 && isMissed(event)) return;
-    // Asked for by a key, it belongs to the item and not to the pointer.
+    // When a key opens the menu, it stands at the item and not at the pointer.
     const at = event.button === 2 ? event : target;
     const item = itemAt(target);
     if (item && (event.ctrlKey || event.metaKey)) select(item, event);
@@ -181,7 +189,7 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
       if (area.value) return isSelectable(item) && sight.touches(area.value, place);
       return Boolean(selectedKeys.value?.has(item.key));
     },
-    /** For an item's element: one of them is reached by the Tab key. */
+    /** The tab index of an item's element. The Tab key reaches only one of them. */
     tabIndexOf(item: Item): 0 | -1 | undefined {
       if (!selectedKeys.value || !isSelectable(item)) return undefined;
       return item.key === entryKey.value ? 0 : -1;
@@ -190,7 +198,7 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     focusItem,
     expectGoing,
     selectAll: () => selectOnly(items.value),
-    /** For keys that act on what is selected: on the item that has them, unless it was several that were chosen. */
+    /** Before a key acts on the selection: selects the focused item, unless several items are selected. */
     selectFocused(): void {
       const item = isAstray() ? undefined : itemAt(document.activeElement);
       const { size = 0 } = selectedKeys.value ?? {};
@@ -199,7 +207,7 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
   };
 }
 
-/** How many items further a key leads. */
+/** How many items further a key moves the focus. */
 function stepOf(key: string, page: number): number {
   const steps = new Map([
     ['ArrowDown', 1],
@@ -214,7 +222,7 @@ function stepOf(key: string, page: number): number {
   return steps.get(key) ?? 0;
 }
 
-/** Answers clicks and keys itself. */
+/** Whether the element handles clicks and keys itself. */
 function isControl(target: EventTarget | null): boolean {
   return (
     isEditableTarget(target) ||

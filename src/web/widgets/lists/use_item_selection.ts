@@ -4,21 +4,24 @@ import type { ListedItem } from './use_items_in_sight';
 
 interface ItemSelection<Item extends ListedItem> {
   items: Readonly<Ref<readonly Item[]>>;
-  /** Missing where nothing can be selected. */
+  /** The keys of the selected items; missing where nothing can be selected. */
   selectedKeys: Ref<ReadonlySet<string> | undefined>;
   isSelectable(item: Item): boolean;
   isLoading(): boolean;
 }
 
-/** What is selected in a list and where its keys go on, reckoned by places: most items have no element. */
+/**
+ * The selected items of a list and its active one. These are found by their places in the list, since most
+ * items have no element.
+ */
 export function useItemSelection<Item extends ListedItem>(list: ItemSelection<Item>) {
   const { items, selectedKeys, isSelectable } = list;
   const activeKey = ref<string>();
-  /** Where a selection with Shift begins. */
+  /** The key of the item where a selection with Shift begins. */
   let anchorKey: string | undefined;
-  /** The items among which the active one stood last. */
+  /** The items of the list when the active one was last among them. */
   let known = items.value;
-  /** When the keys came to an item that nobody has chosen. */
+  /** When an item became active that nobody has chosen. */
   let strayedAt = Number.NEGATIVE_INFINITY;
   let isGoingExpected = false;
 
@@ -26,7 +29,7 @@ export function useItemSelection<Item extends ListedItem>(list: ItemSelection<It
     return key === undefined ? -1 : items.value.findIndex((item) => item.key === key);
   }
 
-  // An item that goes leaves its place to the next one, so that the keys go on from there.
+  // When the active item goes, the next one takes its place, so that the keys go on from there.
   watch([items, list.isLoading], () => {
     if (list.isLoading()) return;
     if (activeKey.value !== undefined && placeOf(activeKey.value) < 0) {
@@ -60,8 +63,8 @@ export function useItemSelection<Item extends ListedItem>(list: ItemSelection<It
   }
 
   /**
-   * As a click does: the item alone, with Ctrl beside the others, with Shift all from the last one on. A key
-   * with Shift begins at the item that it leaves, if there is no last one.
+   * Selects as a click does: the item alone, with Ctrl in addition to others, and with Shift everything from
+   * the last selected item on. If there is none, a key with Shift begins at `left`, the item that it leaves.
    */
   function select(
     item: Item,
@@ -80,18 +83,23 @@ export function useItemSelection<Item extends ListedItem>(list: ItemSelection<It
   }
 
   return {
-    /** The item that has the keys, or had them last. */
+    /** The key of the item that has the keyboard focus, or had it last. */
     activeKey,
-    /** The person, or the owner for them, goes to an item. */
+    /** Makes an item active, because the person has gone to it. */
     lead,
     stray,
-    /** What is pressed now is still meant for an item that has just gone, or moved away. */
+    /**
+     * Whether the active item has just gone or moved away, so that a key pressed now is still meant for it.
+     */
     isAstray: () => performance.now() - strayedAt < GLANCE,
-    /** The person has asked for whatever goes with the next change, and knows that the keys go on from there. */
+    /**
+     * Says that items will go because the person has removed them, and knows that the keys go on from the
+     * next one.
+     */
     expectGoing(): void {
       isGoingExpected = true;
     },
-    /** The one item that the Tab key reaches. */
+    /** The key of the one item that Tab reaches. */
     entryKey: computed(() => {
       if (!selectedKeys.value) return undefined;
       return (items.value[placeOf(activeKey.value)] ?? items.value.find(isSelectable))?.key;

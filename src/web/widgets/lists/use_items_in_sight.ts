@@ -2,7 +2,10 @@ import { useElementSize, useEventListener } from '@vueuse/core';
 import { computed, onActivated, type Ref, reactive, ref } from 'vue';
 import { useSteadyEnd } from './use_steady_end';
 
-/** Pixels drawn beyond what is in sight: the browser scrolls on while the next lines are being made. */
+/**
+ * Pixels that are drawn above and below the visible part, since the browser scrolls on while the next lines
+ * are being made.
+ */
 const AHEAD = 100;
 
 /** A row of a table or a tile of a grid. Its element carries the key as `data-row-key`. */
@@ -14,11 +17,11 @@ interface ItemsInSight<Item extends ListedItem> {
   items: Readonly<Ref<readonly Item[]>>;
   /** The element that scrolls. */
   scroller: Readonly<Ref<HTMLElement | null>>;
-  /** Pixels from one line to the next. */
+  /** Pixels from one line of items to the next. */
   lineHeight(): number;
-  /** Pixels that an item needs at least, where several share a line. */
+  /** The least width of an item in pixels, where several share a line. */
   itemWidth?(): number;
-  /** Keys of further items that keep their element out of sight. */
+  /** Keys of items that keep their element even when they aren't visible. */
   kept(): (string | undefined)[];
 }
 
@@ -28,7 +31,7 @@ export function keyOfElement(target: EventTarget | null): string | undefined {
     : undefined;
 }
 
-/** The keys in their order, a new section beginning with each that is fixed. */
+/** The keys in order, divided into sections. Each fixed key begins a new one. */
 function sectionsOf(keys: Iterable<string>, isFixed: (key: string) => boolean): string[][] {
   const sections: string[][] = [[]];
   for (const key of keys) {
@@ -39,8 +42,9 @@ function sectionsOf(keys: Iterable<string>, isFixed: (key: string) => boolean): 
 }
 
 /**
- * Reckons which items of a list or grid need an element, since all are of one size. What holds the focus or
- * is being dragged keeps its element wherever the list is scrolled: without it the browser would end both.
+ * Finds the items of a list or grid that need an element, given that all have the same size. An item that has
+ * the focus or is being dragged keeps its element wherever the list is scrolled, since the browser would
+ * otherwise end both.
  */
 export function useItemsInSight<Item extends ListedItem>({
   items,
@@ -61,7 +65,7 @@ export function useItemsInSight<Item extends ListedItem>({
     held.focus = keyOfElement(target);
   });
   useEventListener(scroller, 'focusout', ({ target }) => {
-    // A window that is left keeps its focus for the return.
+    // When the window loses the focus, the element keeps it for later.
     if (target !== document.activeElement) held.focus = undefined;
   });
   useEventListener(scroller, 'dragstart', ({ target }) => {
@@ -70,7 +74,7 @@ export function useItemsInSight<Item extends ListedItem>({
   useEventListener(scroller, 'dragend', () => {
     held.drag = undefined;
   });
-  // An element that was out of the document comes back scrolled to its top.
+  // An element that was out of the document is scrolled to its top when it comes back.
   onActivated(() => scroller.value?.scrollTo(0, top.value));
 
   const perLine = computed(() => (itemWidth ? Math.max(1, Math.floor(width.value / itemWidth())) : 1));
@@ -85,13 +89,14 @@ export function useItemsInSight<Item extends ListedItem>({
     [...heldKeys.value].map((key) => items.value.findIndex((item) => item.key === key)).sort((a, b) => a - b),
   );
 
-  /** Which element draws an item, in the order of the list. */
+  /** The number of the element that draws each item, by the item's key, in the order of the list. */
   let elements = new Map<string, number>();
   let elementsMade = 0;
 
   /**
-   * An item that leaves the sight hands its element on: making new ones takes longer than a frame has. No
-   * element passes a held one, which might have to move for it in the document and lose focus or drag.
+   * Gives the elements of items that are no longer visible to new ones, since making elements takes longer
+   * than a frame. No element moves past a held one: that might have to move in the document, and would lose
+   * its focus or drag.
    */
   function giveElements(items: readonly { item: Item; place: number }[]) {
     const before = elements;
@@ -111,7 +116,7 @@ export function useItemsInSight<Item extends ListedItem>({
     return items.map((one) => ({ ...one, element: elements.get(one.item.key) }));
   }
 
-  /** What is drawn, in the order of the list, by which keys and screen readers go. */
+  /** The drawn items in the order of the list, which keys and screen readers follow. */
   const drawn = computed(() => {
     const first = Math.min(items.value.length, firstLine.value * perLine.value);
     const end = Math.min(items.value.length, first + linesDrawn.value * perLine.value);
@@ -123,7 +128,7 @@ export function useItemsInSight<Item extends ListedItem>({
     ]);
   });
 
-  /** Whether a rectangle touches the item at a place. */
+  /** Whether a rectangle touches the item at this index. */
   function touches({ left, top, right, bottom }: DOMRect, place: number): boolean {
     const [line, column] = [Math.floor(place / perLine.value), place % perLine.value];
     const columnWidth = perLine.value > 1 ? width.value / perLine.value : Number.POSITIVE_INFINITY;
@@ -139,7 +144,7 @@ export function useItemsInSight<Item extends ListedItem>({
     drawn,
     perLine,
     linesInSight,
-    /** Pixels of all lines together, and of the ground below them. */
+    /** The height in pixels of all lines and of the free ground below them. */
     fullHeight: computed(() => Math.ceil(items.value.length / perLine.value) * lineHeight() + spare.value),
     touches,
   };

@@ -1,20 +1,22 @@
 import { computed, onBeforeUnmount, onDeactivated, type Ref, shallowRef } from 'vue';
 
-/** Pixels that the pointer moves before a press becomes a marquee, so that a shaky click stays a click. */
+/**
+ * Pixels that the pointer has to move before a press draws a rectangle, so that a shaky click stays a click.
+ */
 const LEAST_DISTANCE = 5;
-/** The part of the pointer's distance from the list that the list scrolls in each frame. */
+/** How far the list scrolls in each frame, as a part of the pointer's distance from it. */
 const SCROLL_PART = 0.3;
 
 interface Marquee {
   /** The element that scrolls. */
   scroller: Readonly<Ref<HTMLElement | null>>;
-  /** The element that holds the items, as large as all of them together. */
+  /** The element around the items, which is as large as all of them together. */
   holder: Readonly<Ref<HTMLElement | null>>;
-  /** The pixels count from the top left corner of the first item. */
+  /** Called with the finished rectangle, in pixels from the top left corner of the first item. */
   finish(area: DOMRect): void;
 }
 
-/** A rectangle that the mouse draws around items. The list scrolls along when the pointer leaves it. */
+/** A rectangle that the mouse draws to select items. The list scrolls along when the pointer leaves it. */
 export function useMarquee({ scroller, holder, finish }: Marquee) {
   const area = shallowRef<DOMRect>();
   let start = { x: 0, y: 0 };
@@ -22,7 +24,7 @@ export function useMarquee({ scroller, holder, finish }: Marquee) {
   let frame = 0;
   let press: AbortController | undefined;
 
-  /** The pointer's place among the items, and never beyond what is in sight. */
+  /** The pointer's position among the items, limited to the visible part. */
   function placeOfPointer() {
     const sight = scroller.value?.getBoundingClientRect() ?? new DOMRect();
     const items = holder.value?.getBoundingClientRect() ?? new DOMRect();
@@ -44,7 +46,7 @@ export function useMarquee({ scroller, holder, finish }: Marquee) {
     window.addEventListener('pointerup', release, { signal });
     window.addEventListener('pointercancel', end, { signal });
     window.addEventListener('blur', end, { signal });
-    // Pictures and links would be dragged away.
+    // Otherwise the browser would begin to drag pictures and links.
     window.addEventListener('dragstart', (drag) => drag.preventDefault(), { signal });
   }
 
@@ -55,7 +57,7 @@ export function useMarquee({ scroller, holder, finish }: Marquee) {
     if (Math.hypot(x - start.x, y - start.y) >= LEAST_DISTANCE) follow();
   }
 
-  /** Each frame, so that the list goes on scrolling while the pointer rests beyond its edge. */
+  /** Runs in each frame, so that the list goes on scrolling while the pointer rests beyond its edge. */
   function follow(): void {
     const { top = 0, bottom = 0 } = scroller.value?.getBoundingClientRect() ?? {};
     const beyond = Math.min(0, pointer.y - top) + Math.max(0, pointer.y - bottom);
@@ -87,9 +89,9 @@ export function useMarquee({ scroller, holder, finish }: Marquee) {
   onDeactivated(end);
   onBeforeUnmount(end);
   return {
-    /** While one is drawn. */
+    /** The rectangle while it is being drawn. */
     area,
-    /** For an element of the class `marquee` among the items. */
+    /** The style for an element of the class `marquee` that stands among the items. */
     marqueeStyle: computed(() => {
       const { x, y, width, height } = area.value ?? {};
       return area.value && { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` };
@@ -98,7 +100,7 @@ export function useMarquee({ scroller, holder, finish }: Marquee) {
   };
 }
 
-/** The release that ends a marquee is no click on what lies under it. */
+/** Releasing the mouse after drawing must not count as a click on what lies under it. */
 function swallowClick(): void {
   const over = new AbortController();
   window.addEventListener('click', (event) => event.stopPropagation(), {

@@ -9,14 +9,17 @@ import { searchFor } from './text_search';
 interface ListedRecords<Entry> {
   name: RecordList;
   read(): Promise<ServiceResult<Entry[]>>;
-  /** What a search looks through. */
+  /** The text of a record that a search looks at. */
   textOf(entry: Entry): string;
   remove(id: string): Promise<ServiceResult<unknown>>;
-  /** Asked before one is deleted. */
+  /** The question before a record is deleted. */
   question(entry: Entry): Promise<{ title: string; txt: string }> | { title: string; txt: string };
 }
 
-/** A list of saved records, read anew after every change, and the state of the dialog that adds and edits them. */
+/**
+ * A list of saved records, which is read again after every change, and the state of the dialog that adds and
+ * edits them.
+ */
 export function useRecordList<Entry extends { id: string; name: string }>(list: ListedRecords<Entry>) {
   const records = shallowRef<Entry[]>([]);
   const query = ref('');
@@ -32,7 +35,7 @@ export function useRecordList<Entry extends { id: string; name: string }>(list: 
     return answer;
   });
 
-  /** Without a record the dialog adds one. */
+  /** Opens the dialog for a record, or without one to add a new record. */
   function edit(record?: Entry): void {
     Object.assign(dialog, { showModel: true, record });
   }

@@ -1,19 +1,22 @@
 import { shallowRef } from 'vue';
 import { isLeftByDrag } from './left_by_drag';
 
-/** Where something is dropped: beside a row, or into the group that the row is. */
+/** Where a row is dropped: before or after another one, or into the group that the other one is. */
 export type DropPlace = 'before' | 'inside' | 'after';
 
-/** So that nothing from elsewhere is taken for a row. */
+/** Marks a dragged row, so that things dragged from elsewhere aren't taken for one. */
 const DRAG_TYPE = 'application/x-kv-row';
 
 interface RowDrag<Row> {
-  /** The place at a height from 0 to 1 down the row; undefined where it takes nothing. */
+  /**
+   * Where a drop would go, at a height from 0 (top) to 1 (bottom) of the row; undefined where nothing can be
+   * dropped.
+   */
   placeAt(height: number, row: Row, dragged: Row): DropPlace | undefined;
   move(dragged: Row, target: Row, place: DropPlace): void;
 }
 
-/** Rows that are dragged to other places of their list. */
+/** Lets rows be dragged to other places in their list. */
 export function useRowDrag<Row extends object>({ placeAt, move }: RowDrag<Row>) {
   const dragged = shallowRef<Row>();
   const target = shallowRef<{ row: Row; place: DropPlace }>();
@@ -53,13 +56,13 @@ export function useRowDrag<Row extends object>({ placeAt, move }: RowDrag<Row>) 
   }
 
   return {
-    /** For the element that is taken hold of. */
+    /** The attributes for the element by which a row is dragged. */
     handleOf: (row: Row) => ({
       draggable: true,
       onDragstart: (event: DragEvent) => start(event, row),
       onDragend: end,
     }),
-    /** For the row's own element. */
+    /** The attributes for the row's own element. */
     rowOf: (row: Row) => ({
       class: [
         row === dragged.value && 'dragged',

@@ -4,14 +4,14 @@ import { GLANCE } from '../../focus/glance';
 import { keyOfElement, type ListedItem } from './use_items_in_sight';
 
 /**
- * Tells whether an item has come under the resting pointer just now, because others came or went above it: whoever
- * presses there still means the one that it has pushed away.
+ * Tells whether an item has just moved under the resting pointer, because others came or went above it. A
+ * press there is still meant for the item that was there before.
  */
 export function useSlippedItems(
   items: Readonly<Ref<readonly ListedItem[]>>,
   scroller: Readonly<Ref<HTMLElement | null>>,
 ): (target: EventTarget | null) => boolean {
-  /** The item that the pointer has come to rest on. */
+  /** The key of the item on which the pointer rests. */
   let pointed: string | undefined;
   let earlier: readonly ListedItem[] = [];
   let changedAt = Number.NEGATIVE_INFINITY;
@@ -31,7 +31,7 @@ export function useSlippedItems(
     const key = keyOfElement(target);
     if (pointed === undefined || key === pointed || performance.now() - changedAt >= GLANCE) return false;
     const holds = (list: readonly ListedItem[], one = key) => list.some((item) => item.key === one);
-    // In another folder everything is new, and nothing has slipped.
+    // In another folder all items are new, and none has moved.
     return holds(items.value, pointed) || (holds(earlier, pointed) && holds(earlier));
   };
 }

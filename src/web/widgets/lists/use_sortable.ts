@@ -2,7 +2,7 @@ import { whenever } from '@vueuse/core';
 import type Sortable from 'sortablejs';
 import { onScopeDispose, type Ref } from 'vue';
 
-/** Lets the children of a list be dragged into another order, which the owner then gives its data. */
+/** Lets the children of a list be dragged into another order. `move` then has to reorder the data. */
 export function useSortable(
   list: Readonly<Ref<HTMLElement | null>>,
   hasSeveral: () => boolean,
@@ -10,7 +10,10 @@ export function useSortable(
 ): void {
   let sortable: Sortable | undefined;
   let gone = false;
-  /** Had the keys when the entry was pressed, and has them again afterwards: whoever drags writes nothing there. */
+  /**
+   * The element that had the keyboard focus before the drag. It gets it back, since nobody types in what they
+   * drag.
+   */
   let writing: Element | null = null;
 
   async function start(): Promise<void> {
@@ -24,7 +27,7 @@ export function useSortable(
       onEnd({ item, from, oldIndex, newIndex }) {
         if (writing instanceof HTMLElement) writing.focus({ preventScroll: true });
         if (oldIndex === undefined || newIndex === undefined || oldIndex === newIndex) return;
-        // Vue moves the element itself once the data has changed, so it must find it where it was.
+        // Vue moves the element once the data has changed, so it has to be where Vue put it.
         item.remove();
         from.insertBefore(item, from.children[oldIndex] ?? null);
         move(oldIndex, newIndex);
@@ -39,14 +42,14 @@ export function useSortable(
   });
 }
 
-/** The new order of a list after one of its entries was dragged. */
+/** Moves an entry of a list from one index to another. */
 export function moveEntry<Entry>(list: Entry[], from: number, to: number): void {
   list.splice(to, 0, ...list.splice(from, 1));
 }
 
 /**
- * For drawing what the entries stand for, in an order that no move changes: a page that is moved in the document loses
- * its focus, and all that is scrolled in it begins anew.
+ * The entries in an order that doesn't change when they are moved. Use this to draw their pages: a page that
+ * is moved in the document loses its focus and scroll positions.
  */
 export function inFixedOrder<Entry>(list: readonly Entry[], keyOf: (entry: Entry) => string): Entry[] {
   return list.toSorted((one, other) => (keyOf(one) < keyOf(other) ? -1 : 1));

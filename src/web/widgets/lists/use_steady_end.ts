@@ -1,12 +1,16 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core';
 import { nextTick, type Ref, ref } from 'vue';
 
-/** Pixels of what comes and goes below a list by itself. Whoever makes a window larger wants to see more lines. */
+/**
+ * The most pixels that can be kept free. Lines that come and go below a list need no more, and after making
+ * the window larger, people want to see more lines.
+ */
 const MOST_SPARE = 120;
 
 /**
- * Gives the pixels of free ground that a list needs below its last line, so that nothing moves under the pointer where it
- * is scrolled to its end and gets a little more room. They go as the person scrolls away.
+ * Gives the height in pixels of the free ground that a list needs below its last line. When a list is
+ * scrolled to its end and gets a little more room, this keeps the lines from moving under the pointer. It
+ * goes as the person scrolls away.
  */
 export function useSteadyEnd(scroller: Readonly<Ref<HTMLElement | null>>): Readonly<Ref<number>> {
   const spare = ref(0);
@@ -19,7 +23,7 @@ export function useSteadyEnd(scroller: Readonly<Ref<HTMLElement | null>>): Reado
     const below = scrollHeight - top - height;
     const moved = height > seen.height && below <= 1 ? seen.top - top : 0;
     if (moved > 0 && spare.value + moved <= MOST_SPARE) {
-      // The browser has moved the lines already, and paints them only after this.
+      // The browser has moved the lines already, but paints them only after this.
       const { top: before } = seen;
       seen = { top: before, height };
       spare.value += moved;

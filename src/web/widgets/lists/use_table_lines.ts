@@ -1,14 +1,14 @@
 import { computed, type Ref } from 'vue';
 import { fieldOf, keyOf, type RowKey } from './table_columns';
 
-/** Pixels for each level of a tree, as wide as the control that unfolds it. */
+/** Pixels of indentation for each level of a tree, as wide as the arrow that unfolds a row. */
 const INDENT = 16;
 
 interface TableLine<Row> {
   row: Row;
   key: string;
   depth: number;
-  /** Missing for a row that has nothing to unfold. */
+  /** Whether the row is unfolded; missing for a row that has nothing to unfold. */
   expanded?: boolean;
 }
 
@@ -18,7 +18,7 @@ interface Table<Row> {
   expandedKeys: Ref<string[]>;
 }
 
-/** A table's rows as they stand below each other, with the `children` of those that are unfolded. */
+/** The rows of a table from top to bottom, including the `children` of unfolded ones. */
 export function useTableLines<Row>({ rows, rowKey, expandedKeys }: Table<Row>) {
   const lines = computed(() => {
     const expanded = new Set(expandedKeys.value);
@@ -47,7 +47,7 @@ export function useTableLines<Row>({ rows, rowKey, expandedKeys }: Table<Row>) {
         ? expandedKeys.value.filter((other) => other !== key)
         : [...expandedKeys.value, key];
     },
-    /** Pixels before a row's name. Names line up, with a control before them or without. */
+    /** Pixels before a row's name. Names line up, whether there is an arrow before them or not. */
     indent({ depth, expanded }: TableLine<Row>): number {
       return INDENT * (depth + (isTree.value && expanded === undefined ? 1 : 0));
     },

@@ -3,11 +3,11 @@ import { treeNodes } from './tree_walk';
 
 export interface TickableNode<Node> {
   key: string;
-  /** Missing for a row that can't hold others. */
+  /** Missing for a row that can't have others below it. */
   children?: Node[];
-  /** The row stands there to be seen: it can be neither ticked nor opened. */
+  /** Whether the row can neither be ticked nor opened. */
   disabled?: boolean;
-  /** False for a row without a box; those below it have theirs. */
+  /** False for a row without a box. Rows below it still have theirs. */
   tickable?: boolean;
 }
 
@@ -16,8 +16,9 @@ interface Ticking<Node> {
   /** The keys of the ticked rows; missing while there are no boxes. */
   checkedKeys: Ref<Set<string> | undefined>;
   /**
-   * Groups are never ticked themselves: their boxes say how many of their members are, and tick or untick
-   * those. Otherwise a group is a thing of its own, ticked with everything in it, and never without.
+   * Whether only members can be ticked, and not groups. The box of a group then shows how many of its members
+   * are ticked, and changes all of them. Otherwise a group can be ticked itself, but only with everything in
+   * it.
    */
   membersOnly(): boolean;
   disabled(): boolean;
@@ -25,11 +26,11 @@ interface Ticking<Node> {
 
 interface TickState {
   checked: boolean | 'mixed';
-  /** Its box can't be used. */
+  /** Whether the box can't be used. */
   fixed: boolean;
 }
 
-/** What the boxes of a tree show, and what a press on one changes. */
+/** The state of each box in a tree, and what a click on one changes. */
 export function useTreeTicks<Node extends TickableNode<Node>>(ticking: Ticking<Node>) {
   const { checkedKeys } = ticking;
 
@@ -43,7 +44,7 @@ export function useTreeTicks<Node extends TickableNode<Node>>(ticking: Ticking<N
       const isGroup = node.children !== undefined;
       const isSummary = isGroup && ticking.membersOnly();
       const isAny = below.some((state) => state.checked !== false);
-      // What can't be ticked doesn't keep its group from being full.
+      // Members that can't be ticked don't keep their group from counting as full.
       const isFull =
         isAny && below.every((state) => state.checked === true || (state.fixed && !state.checked));
       const state: TickState = {
@@ -62,7 +63,7 @@ export function useTreeTicks<Node extends TickableNode<Node>>(ticking: Ticking<N
 
   const stateOf = ({ key }: Node): TickState => states.value.get(key) ?? { checked: false, fixed: true };
 
-  /** `above` are the groups that the row is in. */
+  /** Ticks or unticks a row. `above` are the groups that it is in. */
   function toggle(node: Node, above: Node[]): void {
     if (node.tickable === false || stateOf(node).fixed) return;
     const keys = treeNodes([node])

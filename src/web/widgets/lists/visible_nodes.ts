@@ -1,6 +1,6 @@
 import { Comment, Fragment, Text, type VNode } from 'vue';
 
-/** Whether a slot draws anything: comments, switched-off parts and blanks don't count. */
+/** Whether a slot draws anything. Comments, disabled parts and blanks don't count. */
 export function drawsSomething(nodes: VNode[] | undefined): boolean {
   return (nodes ?? []).some((node) => {
     if (node.type === Comment) return false;

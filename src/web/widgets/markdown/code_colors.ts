@@ -4,11 +4,11 @@ import { shallowReactive } from 'vue';
 interface Language {
   name: string;
   load: () => Promise<{ default: LanguageFn }>;
-  /** Languages that stand within it. */
+  /** Names of languages that can appear inside this one. */
   parts: string[];
 }
 
-/** Behind the name of each stand the others that people call it by. */
+/** The names of each language. The first is the library's, the others are also in use. */
 const LANGUAGES: [names: string, load: Language['load'], ...parts: string[]][] = [
   ['bash sh zsh', () => import('highlight.js/lib/languages/bash')],
   ['c h', () => import('highlight.js/lib/languages/c')],
@@ -59,17 +59,17 @@ const languages = new Map(
   }),
 );
 
-/** Those that are here by now. */
+/** The languages whose code has been loaded. */
 const loaded = shallowReactive(new Map<string, HLJSApi>());
 const loading = new Set<string>();
 
-/** To draw a code anew takes much longer than to keep it. */
+/** How many coloured texts are kept, since colouring one again takes much longer than keeping it. */
 const MAX_KEPT = 100;
 const kept = new Map<string, string>();
 
 /**
- * The code as HTML in colours. Undefined for a language that nobody knows here, and until it has come, which
- * tells whoever computes with this.
+ * The code as coloured HTML. Undefined for unknown languages, and until the language is loaded. A `computed`
+ * that calls this runs again then.
  */
 export function colorCode(code: string, languageName: string): string | undefined {
   const language = languages.get(languageName.toLowerCase());

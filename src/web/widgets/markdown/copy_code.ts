@@ -1,10 +1,13 @@
 import { t } from '../../locales';
 
-/** Long enough to be read. */
+/** How long the button says that it has worked. */
 const SAID_FOR_MS = 1600;
 const timers = new WeakMap<Element, ReturnType<typeof setTimeout>>();
 
-/** For the button of a code in a `MarkdownText`, which says for a moment that it has worked. */
+/**
+ * Copies the code to which a button in a `MarkdownText` belongs. The button then says for a moment that it
+ * has worked.
+ */
 export async function copyCode(button: HTMLElement): Promise<void> {
   const text = button.closest('.code-block')?.querySelector('code')?.textContent;
   const label = button.querySelector('.copy-label');
@@ -12,7 +15,7 @@ export async function copyCode(button: HTMLElement): Promise<void> {
   try {
     await navigator.clipboard.writeText(text);
   } catch {
-    // Whoever has it can still select the code, and copy it by the keys.
+    // The person can still select the code and copy it by keyboard.
     button.focus();
     return;
   }

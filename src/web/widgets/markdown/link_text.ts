@@ -1,11 +1,14 @@
-/** By these people know a host. All others of two letters belong to countries, but for some that only files have. */
+/**
+ * Endings by which people recognise a host. Those of two letters belong to countries, except for some that
+ * only files have.
+ */
 const ENDINGS =
   /\.(?:com|net|org|info|biz|edu|gov|mil|int|pro|name|app|dev|cloud|online|site|store|shop|tech|xyz|top|vip|club|ltd|page|link|live|blog|wiki|news|host|space|website|internal|local|lan|中国|中國|公司|网络|網絡|(?!cs|db|go|gz|hs|js|kt|rb|ts|vb)[a-z]{2})$/;
-/** Files of which answers speak often have these, too. */
+/** Endings of countries that are also common file extensions. */
 const ENDINGS_OF_BOTH = /\.(?:cc|md|mk|pl|ps|py|rs|sh|so)$/;
 const WITH_SCHEME = /[a-z][a-z\d+.-]*:\/\/(?:[^\s/?#]*@)?(\[[\d:a-f.]+\]|[^\s/?#:]+)\S*/g;
 const NAME = /([\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+)(?:[/:?#]\S*)?/gu;
-/** They turn what follows around. */
+/** Characters that reverse the text after them. */
 const OVERRIDES = /[\u202D\u202E]/;
 
 /** Whether the text of a link names another host than the one that the link leads to. */
@@ -13,7 +16,7 @@ export function isFalseText(text: string, address: string): boolean {
   if (!URL.canParse(address)) return false;
   const { hostname, pathname } = new URL(address);
   const host = hostname || pathname.replace(/.*@/, '');
-  // Signs that nobody sees would part a name, and some look like a dot.
+  // Invisible characters would split a name, and some characters only look like a dot.
   const read = text
     .replace(/\p{Cf}/gu, '')
     .normalize('NFKC')
@@ -30,7 +33,7 @@ export function isFalseText(text: string, address: string): boolean {
 
 const namesIn = (text: string, pattern: RegExp) => [...text.matchAll(pattern)].map(([, name = '']) => name);
 
-/** A name in letters of any language has another form in addresses. */
+/** Whether a name and a host are the same. Names in other alphabets look different in addresses. */
 function isSameHost(name: string, host: string): boolean {
   const [one, other] = [name, host].map((written) => {
     const address = `http://${written}`;

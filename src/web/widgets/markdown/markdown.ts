@@ -4,7 +4,7 @@ import { t } from '../../locales';
 import { colorCode } from './code_colors';
 import { isFalseText } from './link_text';
 
-/** What Markdown itself can write. */
+/** Allows only the elements and attributes that Markdown itself produces. */
 const CLEAN = {
   ALLOWED_TAGS: [
     ...['a', 'blockquote', 'br', 'code', 'del', 'em', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'hr', 'input'],
@@ -17,7 +17,9 @@ const CLEAN = {
 
 const quote = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
-/** Tags stand there as they were written. Only a line break means one, as tables have no other. */
+/**
+ * Shows HTML tags as they were written. Only line breaks work, since tables have no other way to make one.
+ */
 function asWritten(text: string): string {
   return quote(text).replace(/&#60;br\s*\/?&#62;/gi, '<br>');
 }
@@ -26,14 +28,16 @@ const paragraphAsWritten = (text: string) => `<p>${asWritten(text.trim()).replac
 
 const nameOf = ({ text, href }: Tokens.Image) => text || href;
 
-/** They turn what follows around, and so show another command than the one that is copied. */
+/**
+ * Characters that reverse the text after them. A command with them would look different from what is copied.
+ */
 const DIRECTIONS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
 
 const STRONG = /^\*\*(?=\S)((?:`[^`\n]*`|[^*`\n\\])*[^\s*`\\]|`[^`\n]*`)\*\*/;
 
 /**
- * Where words aren't parted by blanks, as in Chinese, a sign before the closing asterisks would keep them from
- * ending what they opened: `**原因：**磁盘已满`.
+ * Finds bold text in languages without blanks between words, such as Chinese. There, a punctuation mark
+ * before the closing asterisks would keep them from ending the bold text: `**原因：**磁盘已满`.
  */
 const strong: TokenizerAndRendererExtension = {
   name: 'strong',
@@ -54,17 +58,20 @@ const markdown = new Marked({
   renderer: {
     html: ({ text, block }) => (block ? paragraphAsWritten(text) : asWritten(text)),
     text(token) {
-      // After a tag such as <code> the rest would count as HTML.
+      // Otherwise, text after a tag such as <code> would count as HTML.
       if (token.type === 'text') token.escaped = false;
       return false;
     },
-    /** To load it would tell its server who reads this, and when. */
+    /**
+     * Shows a link instead of a picture. Loading the picture would tell its server who reads this text, and
+     * when.
+     */
     image(image) {
       const text: Tokens.Text = { type: 'text', raw: image.raw, text: nameOf(image) };
       return this.link({ ...image, type: 'link', tokens: [text] });
     },
     link(link) {
-      // A link can't hold another one.
+      // A link can't contain another link.
       link.tokens = link.tokens.map((part) =>
         part.type === 'image' ? { type: 'text', raw: part.raw, text: nameOf(part as Tokens.Image) } : part,
       );
@@ -78,17 +85,20 @@ const markdown = new Marked({
   },
 });
 
-/** A text by its paragraphs, lists and tables. */
+/** A text, divided into its paragraphs, lists and tables. */
 export interface Markdown {
   source: string;
-  /** Where links lead that are named in one block and explained in another, as JSON. */
+  /** Addresses that are defined in one block and used in another, as JSON. */
   addresses: string;
   blocks: readonly Token[];
 }
 
 const NO_ADDRESSES = '{}';
 
-/** What is the same as in `before` stays the same object; where the text has only grown, just its end is split. */
+/**
+ * Divides a text into blocks. Blocks that are the same as in `before` stay the same objects. If the text has
+ * only grown, just its end is read again.
+ */
 export function splitMarkdown(text: string, before?: Markdown): Markdown {
   const source = text.replace(/\r\n?/g, '\n');
   const known =
@@ -104,7 +114,10 @@ export function splitMarkdown(text: string, before?: Markdown): Markdown {
   return { source, addresses, blocks };
 }
 
-/** The last one may go on, and a list even after an empty line. */
+/**
+ * The blocks that can't change when the text grows. The last one may go on, and a list even after an empty
+ * line.
+ */
 function endedBlocks(blocks: readonly Token[]): readonly Token[] {
   return blocks.slice(
     0,
@@ -119,13 +132,13 @@ function lex(source: string): TokensList {
   try {
     return markdown.lexer(source);
   } catch (error) {
-    // Thousands of signs for quotes or lists within each other.
+    // Thousands of quotes or lists inside each other exceed the stack.
     if (!(error instanceof RangeError)) throw error;
     return Object.assign([whole(source)], { links: {} });
   }
 }
 
-/** A text that isn't taken apart. */
+/** Makes one block of a whole text, without reading its Markdown. */
 const whole = (source: string): Tokens.HTML => ({
   type: 'html',
   raw: source,
@@ -134,21 +147,21 @@ const whole = (source: string): Tokens.HTML => ({
   pre: false,
 });
 
-/** Figures, dates and names stay on one line; the rest of the table gives way to them. */
+/** Table cells with up to this many letters, such as numbers, dates and names, stay on one line. */
 const SHORT_CELL_CHARS = 12;
 
-/** What a block of a stranger's text looks like: nothing in it acts, loads or covers anything. */
+/** Draws a block of a text that somebody else wrote. Nothing in it runs, loads or covers anything. */
 export function renderMarkdown(block: Token): DocumentFragment {
   const content = DOMPurify.sanitize(htmlOf(block), CLEAN) ?? new DocumentFragment();
   for (const link of content.querySelectorAll('a[href]')) tellAddress(link);
   for (const cell of content.querySelectorAll('td, th'))
     cell.classList.toggle('short', cell.textContent.length <= SHORT_CELL_CHARS);
-  // What is ours comes last, so that nothing of theirs can look like it.
+  // The program's own elements are added last, so that nothing in the text can imitate them.
   for (const code of content.querySelectorAll<HTMLElement>('code[data-language]')) drawCode(code);
   return content;
 }
 
-/** Whoever wrote the text may want something to be told to a stranger by a click. */
+/** Shows where a link leads, since its text may claim something else. */
 function tellAddress(link: Element): void {
   const address = link.getAttribute('href') ?? '';
   if (isFalseText(link.textContent, address)) link.textContent = address;
@@ -166,7 +179,10 @@ function htmlOf(block: Token): string {
   }
 }
 
-/** A code gets its colours, and a button that copies it. While it is still being written it goes without colours. */
+/**
+ * Colours a piece of code and adds a button to copy it. While the code is still being written, it has no
+ * colours.
+ */
 function drawCode(code: HTMLElement): void {
   const { language = '', ended } = code.dataset;
   const text = code.textContent;

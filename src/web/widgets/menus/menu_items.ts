@@ -2,13 +2,13 @@ import type { TextPath } from '../../locales/paths';
 
 /** One line of a menu. */
 export interface MenuItem {
-  /** Says what was chosen; an item without it can't be chosen. */
+  /** Identifies the item when it is chosen. Without a value, it can't be chosen. */
   value?: string;
   type?: 'divider';
-  /** Wins over `label`, which is for names that no language changes. */
+  /** The item's text. It comes before `label`, which is for names that are the same in every language. */
   labelKey?: TextPath;
   label?: string;
-  /** The file name of a picture; wins over `icon`, the class of a glyph. */
+  /** The file name of a picture. It comes before `icon`, which is the class of an icon. */
   image?: string;
   icon?: string;
   disabled?: boolean;

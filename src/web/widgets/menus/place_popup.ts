@@ -1,4 +1,4 @@
-/** Distance that a pop-up keeps from the window's edges. */
+/** Pixels between a pop-up and the window's edges. */
 const MARGIN = 8;
 
 export interface Place {
@@ -6,10 +6,16 @@ export interface Place {
   top: number;
 }
 
-/** Where a pop-up stands at what it belongs to: on its left edge, or at the height of its top. */
+/**
+ * On which side of an element a pop-up stands. Below and above, their left edges line up; beside it, their
+ * tops.
+ */
 export type PopUpSide = 'below' | 'above' | 'beside';
 
-/** Where a pop-up of that size stands: on the other side where the window ends, and always inside it. */
+/**
+ * The position for a pop-up of this size. Where the window ends, it moves to the other side, and it always
+ * stays inside the window.
+ */
 export function placePopup(
   popup: { width: number; height: number },
   at: { left: number; right: number; top: number; bottom: number },

@@ -2,7 +2,9 @@ import type { MenuItem } from './menu_items';
 
 interface Site extends MenuItem {
   value: string;
-  /** One that ends in "=" takes the selected text there; on other sites the person pastes it. */
+  /**
+   * If the address ends in "=", the selected text is added to it. On other sites, the person has to paste it.
+   */
   address: string;
 }
 
@@ -84,13 +86,15 @@ const SEARCH_SITES: Site[] = [
   },
 ];
 
-/** Where selected text can be asked about or looked up. */
+/** Sites where the selected text can be asked about or looked up. */
 export const SITE_MENU: MenuItem[] = [
   { value: 'ai', labelKey: 'rightClick.ai', image: 'icon-ai.png', children: AI_SITES },
   { value: 'search', labelKey: 'rightClick.search', image: 'icon-search.png', children: SEARCH_SITES },
 ];
 
-/** The address of the site that a menu's value names, and whether the selected text goes to its end. */
+/**
+ * The address of the site with this value in the menu, and whether the selected text is to be added to it.
+ */
 export function findSite(value: string): { address: string; takesText: boolean } | undefined {
   const address = [...AI_SITES, ...SEARCH_SITES].find((site) => site.value === value)?.address;
   return address === undefined ? undefined : { address, takesText: address.endsWith('=') };

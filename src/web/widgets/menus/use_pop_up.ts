@@ -1,16 +1,19 @@
 import { computed, onBeforeUnmount, onDeactivated, ref, shallowRef } from 'vue';
 
-/** A passing pointer opens nothing. */
+/** Milliseconds, so that a pointer which only passes by opens nothing. */
 const OPEN_AFTER = 150;
 
 interface Opening {
-  /** What the button opens, for a screen reader. */
+  /** What the button opens, for screen readers. */
   kind?: 'menu' | 'dialog';
-  /** A pointer that rests on the button opens it, too; the keys then stay where they are. */
+  /** Whether resting the pointer on the button opens it, too. The keyboard focus then stays where it is. */
   hover?: boolean;
 }
 
-/** The button that opens a `PopUp` or a `DropMenu`: by a press, by the arrow keys, and under the pointer if wanted. */
+/**
+ * A button that opens a `PopUp` or a `DropMenu`: by a press, with the arrow keys, and if wanted under a
+ * resting pointer.
+ */
 export function usePopUp({ kind = 'menu', hover = false }: Opening = {}) {
   const at = shallowRef<MouseEvent | Element>();
   const hovered = ref(false);
@@ -45,7 +48,7 @@ export function usePopUp({ kind = 'menu', hover = false }: Opening = {}) {
     }),
   };
 
-  /** For the button's `v-bind`. */
+  /** The attributes for the button's `v-bind`. */
   const button = computed(() => ({
     'aria-haspopup': kind,
     'aria-expanded': at.value !== undefined,

@@ -1,6 +1,6 @@
 import type { MenuItem } from '../menus/menu_items';
 
-/** The part of a tab's menu that closes it or others. */
+/** The menu items that close a tab or the others around it. */
 export function closingMenu(tabs: readonly unknown[], at: number, disabled = false): MenuItem[] {
   return [
     { value: 'close', labelKey: 'word.closeTab', image: 'icon-close.png', disabled },
@@ -26,7 +26,7 @@ export function closingMenu(tabs: readonly unknown[], at: number, disabled = fal
   ];
 }
 
-/** The tabs that an item of that menu means. */
+/** The tabs that an item of `closingMenu` closes. */
 export function tabsToClose<Tab>(value: string, tabs: readonly Tab[], at: number): Tab[] {
   if (value === 'close') return tabs.slice(at, at + 1);
   if (value === 'others') return tabs.filter((_, place) => place !== at);

@@ -12,9 +12,9 @@ function beginWithWholeTab(row: HTMLElement): void {
 }
 
 /**
- * A row of tabs that can be longer than its place: keeps the active one in view, lets a wheel move the row, and
- * gives the tabs that are not wholly in view. The row's children are the tabs, in their order; behind the last one
- * it leaves the room that `--rest` says.
+ * For a row of tabs that may be too long for its place. Keeps the active tab in view, lets the mouse wheel
+ * scroll the row, and gives the tabs that are not wholly visible. The row's children have to be the tabs in
+ * their order. After the last one, the row keeps the room free that `--rest` says.
  */
 export function useCutTabs<Tab>(
   row: Readonly<Ref<HTMLElement | null>>,
@@ -26,7 +26,7 @@ export function useCutTabs<Tab>(
   function findCut(): void {
     if (!row.value) return;
     const view = row.value.getBoundingClientRect();
-    // A screen that is out of sight has no places.
+    // On a screen that isn't shown, elements have no positions.
     if (view.width === 0) return;
     const places = [...row.value.children].map((tab) => tab.getBoundingClientRect());
     cut.value = tabs().filter((_, at) => {
@@ -44,7 +44,7 @@ export function useCutTabs<Tab>(
   }
 
   watch(() => [tabs().length, tabs().findIndex(isActive)], bringIntoView, { immediate: true });
-  // The button for the others takes some of the room, too.
+  // The button for the other tabs takes some of the room, too.
   useResizeObserver(row, bringIntoView);
   useEventListener(row, 'scroll', findCut, { passive: true });
   useEventListener(row, 'wheel', ({ deltaY }) => row.value?.scrollBy({ left: deltaY }), { passive: true });
