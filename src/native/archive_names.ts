@@ -2,7 +2,7 @@ import fs from 'node:fs';
 import { keepsNameBytes, systemPath, textOfPath } from '../common/byte_names';
 import { keepBytesOfNames } from '../common/library_names';
 
-/** All that the archive library does with a path. */
+/** All calls that the archive library makes with a path. */
 const METHODS = [
   ...(['lstatSync', 'statSync', 'openSync', 'mkdirSync', 'chmodSync', 'utimesSync'] as const),
   ...(['renameSync', 'unlinkSync', 'rmdirSync'] as const),
@@ -10,7 +10,10 @@ const METHODS = [
 
 type Method = (...args: unknown[]) => unknown;
 
-/** The archive library knows names as texts only. In work that ends before it returns, they keep all their bytes. */
+/**
+ * Keeps all bytes of names, which the archive library handles as texts only. This holds for `work` that ends
+ * before it returns.
+ */
 export function withAllBytesOfNames<T>(work: () => T): T {
   if (!keepsNameBytes) return work();
   const { readlinkSync } = fs;

@@ -51,7 +51,7 @@ test('unpacking writes what was asked for, over nothing that is there, and nowhe
   linkSync(join(folder, 'file'), join(folder, 'second name'));
   symlinkSync(home, join(folder, 'link'));
   execFileSync('tar', ['-czPf', archive, '-C', folder, '.', join(folder, 'other'), '../folder/other']);
-  // So a disk answers that takes another name for its own.
+  // A disk that takes both names for the same one answers like this for "readme".
   writeFileSync(join(into, 'README'), 'of "readme"');
   const files = ['README', 'file', 'link', 'second name'];
   await archiveOperations.unpackFiles({ archive, into, files });

@@ -23,30 +23,32 @@ const RUNS_AS_OWNER = 0o6000;
 
 export interface PackRequest {
   folder: string;
-  /** From the folder on, with slashes. */
+  /** Paths from the folder on, with slashes. */
   files: string[];
-  /** Must not exist yet; only this user can read it. */
+  /** Path of the archive. It must not exist yet, and only this user can read it. */
   archive: string;
 }
 
 export interface UnpackRequest {
   archive: string;
-  /** Holds the folders that the files belong in, and no links. */
+  /** This folder must have the folders that the files belong in, and no links. */
   into: string;
   /** All that may be in the archive. */
   files: string[];
-  /** Of one that was cut off, so much has arrived. */
+  /** How many bytes have arrived of an archive that was cut off. */
   bytes?: number;
 }
 
 export const archiveOperations = { packFiles, unpackFiles };
 
-/** Answers those that were written to meanwhile: what the archive holds of them, if anything, is of no use. */
+/**
+ * Gives the files that were written to meanwhile. What the archive holds of them, if anything, is of no use.
+ */
 async function packFiles({ folder, files, archive }: PackRequest): Promise<string[]> {
   const { PackSync } = await import('tar');
   const changed = new Set<string>();
 
-  /** Gives a file that got shorter under the library's hands, which ends the archive. */
+  /** Gives a file that got shorter while the library read it, which ends the archive; else null. */
   function pack(): string | null {
     const packed = new Map<string, NodeMetadata>();
     const otherNames = new Map<string, string>();
@@ -56,7 +58,7 @@ async function packFiles({ folder, files, archive }: PackRequest): Promise<strin
       cwd: folder,
       gzip: { level: GZIP_LEVEL },
       noDirRecurse: true,
-      // What can't be read would be left out with a warning.
+      // Else a file that can't be read would be left out with a warning.
       strict: true,
       filter: (_, found) => (found as Stats).isFile(),
       onWriteEntry({ path, type, linkpath, stat }) {
@@ -104,7 +106,10 @@ async function packFiles({ folder, files, archive }: PackRequest): Promise<strin
 
 const look = (path: string) => lstatSync(systemPath(path), { throwIfNoEntry: false });
 
-/** The library reads whole blocks, and refuses a file that has become longer than it was a moment before. */
+/**
+ * The library reads whole blocks, and refuses a file that has become longer since it looked. So reading ends
+ * where the file did then.
+ */
 function readingNoFurther(end: () => number, work: () => void): void {
   const { readSync } = fs;
   const limited = (file: number, into: Buffer, offset: number, length: number, position: number) =>
@@ -118,8 +123,8 @@ function readingNoFurther(end: () => number, work: () => void): void {
 }
 
 /**
- * Takes from an archive what it gives of the files that it is to hold, and removes it. Nothing else is written, and over
- * nothing that is there. Whoever called looks what has arrived.
+ * Unpacks the expected files, as far as the archive has them, and removes it. Nothing else is written, and
+ * nothing that is there is written over. The caller has to look what has arrived.
  */
 async function unpackFiles({ archive, into, files, bytes }: UnpackRequest): Promise<void> {
   const { extract } = await import('tar');
@@ -140,7 +145,7 @@ async function unpackFiles({ archive, into, files, bytes }: UnpackRequest): Prom
           if ('mode' in entry && typeof entry.mode === 'number') entry.mode &= ~RUNS_AS_OWNER;
           const { path, type, linkpath = '' } = entry as { path: string; type: string; linkpath?: string };
           const name = posix.normalize(path);
-          // A memory stick takes "README" for "readme", which a server can hold both.
+          // A memory stick takes "README" for "readme", but a server can have both.
           if (!expected.has(name) || look(join(into, name))) return false;
           if (type === 'Link') links.push({ path: name, to: posix.normalize(linkpath) });
           return type === 'File';

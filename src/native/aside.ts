@@ -1,2 +1,2 @@
-/** Where the old text lies for a moment while the new one, which lies at the path, takes its name. */
+/** Where the old text lies for a moment while the new one, which lies at `path`, takes its name. */
 export const asideOf = (path: string): string => `${path}.old`;

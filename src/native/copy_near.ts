@@ -17,8 +17,8 @@ import type { BesideNotes } from './beside_notes';
 import { entriesIn } from './names';
 
 /**
- * Has something that has arrived lie on the disk of its target while `use` gives it its name: another disk may be mounted
- * below the folder that all of it is for.
+ * Calls `use` with something that has arrived, and has it lie on the disk of its target meanwhile. It is
+ * copied there if needed, because another disk may be mounted below the folder that all files are for.
  */
 export async function withArrivedNear(
   arrived: string,

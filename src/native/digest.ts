@@ -7,11 +7,13 @@ const CHUNK_BYTES = 1024 * 1024;
 
 export interface DigestRequest {
   path: string;
-  /** From the beginning on. */
+  /** How many bytes to read, from the beginning on. */
   bytes: number;
 }
 
-/** SHA-256 in lower-case hexadecimal digits, of as much as there is. */
+/**
+ * SHA-256 of the file's beginning, or of the whole file if that is shorter, in lower-case hexadecimal digits.
+ */
 export async function digestOfStart(
   { path, bytes }: DigestRequest,
   progress: Progress<null>,

@@ -30,7 +30,9 @@ const refuse = (code: string) => () => {
   throw Object.assign(new Error(code), { code });
 };
 
-/** Runs in this process, where file systems that can do less, and a bad moment, can be had. */
+/**
+ * Runs in this process, where the test can take abilities away from the file system, and act at a bad moment.
+ */
 test.each([
   { disk: 'swaps names', canSwap: true, canLink: true, left: { next: 'text' } },
   { disk: 'gives second names', canSwap: false, canLink: true, left: { aside: 'text' } },

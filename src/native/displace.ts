@@ -2,18 +2,21 @@ import { LocalError } from '../local/local_error';
 import { type HeldFolder, isSupported } from './held_folder';
 
 export interface Displacement {
-  /** Holds the next file, and the old one afterwards. It may be the folder of the name itself. */
+  /** This folder holds the next file, and the old one afterwards. It may be the same as `folder`. */
   work: HeldFolder;
   next: string;
-  /** Free in the same folder, for the old file where names can't be swapped. */
+  /** A free name in the work folder, for the old file when names can't be swapped. */
   aside: string;
   folder: HeldFolder;
   name: string;
-  /** Fails when what is called so isn't the old file that the caller has seen. */
+  /** Fails when the file of this name isn't the old one that the caller has seen. */
   requireOld(folder: HeldFolder, name: string): void;
 }
 
-/** What somebody else has put there at the last moment couldn't get its name back. It lies in the work folder. */
+/**
+ * Somebody else has put a file there at the last moment, and it couldn't get its name back. It lies in the
+ * work folder.
+ */
 export class LeftAside extends LocalError {
   constructor(readonly old: string) {
     super('LOCAL_OPERATION_OUTCOME_UNKNOWN');
@@ -21,8 +24,9 @@ export class LeftAside extends LocalError {
 }
 
 /**
- * Gives a file the name of an older one. The name has one of them at every moment, and what somebody else has put there
- * in the last moment keeps it. Answers what the old file is called now, or null where it is gone already.
+ * Gives a file the name of an older one. The name has one of them at every moment, and a file that somebody
+ * else has put there at the last moment keeps it. Gives the name that the old file has now, or null when it
+ * is gone already.
  */
 export function displace(displacement: Displacement): string | null {
   const { work, next, folder, name, requireOld } = displacement;
@@ -38,7 +42,7 @@ export function displace(displacement: Displacement): string | null {
   }
 }
 
-/** For network folders, which can't swap names. */
+/** Does without a swap, which network folders don't have. */
 function replace({ work, next, aside, folder, name, requireOld }: Displacement): string | null {
   const hasSecondName = link(folder, name, work, aside);
   try {
@@ -51,7 +55,10 @@ function replace({ work, next, aside, folder, name, requireOld }: Displacement):
   }
 }
 
-/** False where files have no second names, or where these can't be told from other files. */
+/**
+ * Gives the file a second name. False where files have no second names, or where these can't be told from
+ * other files.
+ */
 function link(folder: HeldFolder, name: string, to: HeldFolder, other: string): boolean {
   try {
     folder.link(name, other, to);
@@ -64,7 +71,9 @@ function link(folder: HeldFolder, name: string, to: HeldFolder, other: string): 
   return false;
 }
 
-/** False when yet another file has the name by now, or nobody can tell. */
+/**
+ * Gives the name back to the file that had it. False when yet another file has it by now, or nobody can tell.
+ */
 function giveBack(
   { work, next, folder, name }: Displacement,
   { old, ino, isSwapped }: { old: string; ino: bigint; isSwapped: boolean },

@@ -1,13 +1,22 @@
 import type { BigIntStats } from 'node:fs';
 import type { NodeIdentity } from './operations';
 
-/** What is open until its block ends, with all that belongs to it besides its content. */
+/**
+ * A file or folder that is open until its block ends. These methods concern all that belongs to it besides
+ * its content.
+ */
 export interface HeldNode extends Disposable {
-  /** As far as the disk knows any, which no disk of Windows does. */
+  /** Sets the permission bits, as far as the disk has any, which no disk of Windows does. */
   setRights(rights: number): void;
-  /** For a file that replaces the other one. False where this user may not give it the same owner. */
+  /**
+   * Gives this file the owner, rights and attributes of the one that it replaces. False when this user may
+   * not give it the same owner.
+   */
   becomeLike(other: HeldFile): boolean;
-  /** For what is moved to another disk: as much as that disk can hold, and this user may give. */
+  /**
+   * Gives a node that was moved to another disk what it had before, as far as that disk can hold it and this
+   * user may set it.
+   */
   keepFactsOf(other: HeldNode, info: BigIntStats): void;
 }
 
@@ -22,44 +31,47 @@ export interface HeldFile extends HeldNode {
  */
 export interface HeldFolder extends HeldNode {
   isIdentity(identity: NodeIdentity): boolean;
-  /** A way to a name in it for Node's own calls, as long as nothing waits; "." is the folder itself. */
+  /**
+   * A path to a name in the folder, for Node's own calls. It leads there only until something waits. "." is
+   * the folder itself.
+   */
   pathTo(name: string): string | Buffer;
-  /** Of the node itself, when it is a link. */
+  /** Describes the node itself, even when it is a link. */
   lstat(name: string): BigIntStats;
-  /** Whether this user may give names in a folder in it, and take them. */
+  /** Whether this user may add and remove names in a folder of this name. */
   mayChange(name: string): boolean;
-  /** For reading, and no link. */
+  /** Opens a file for reading. Refuses a link. */
   open(name: string): HeldFile;
-  /** For writing into what is there. */
+  /** Opens a file for writing into what it holds. */
   openToWrite(name: string): HeldFile;
-  /** A new file to write and read, for nobody else so far. */
+  /** Creates a file for writing and reading, which nobody else can open so far. */
   create(name: string): HeldFile;
-  /** Refuses a name that is taken, there or in another folder of the same volume. */
+  /** Renames a node, perhaps into another folder of the same volume. Refuses a name that is taken. */
   rename(name: string, newName: string, to?: HeldFolder): void;
-  /** Takes the name from whatever has it, which is gone then. */
+  /** Renames a node. Whatever had the new name is gone then. */
   renameOver(name: string, newName: string, to?: HeldFolder): void;
-  /** A second name for a file. Refuses one that is taken. */
+  /** Gives a file a second name. Refuses a name that is taken. */
   link(name: string, newName: string, to?: HeldFolder): void;
-  /** Both names hold a node at every moment. Not every system can do that, see `isSupported`. */
+  /** Swaps two names. Both have a node at every moment. Not every system can do that, see `isSupported`. */
   swap(name: string, other: string, to?: HeldFolder): void;
   unlink(name: string): void;
-  /** As `keepFactsOf`, for a link in it. */
+  /** Like `keepFactsOf`, for a link in this folder. */
   keepLinkFacts(name: string, info: BigIntStats): void;
-  /** Makes its names durable. */
+  /** Makes the folder's names durable. */
   sync(): void;
-  /** Makes all durable that was written to its disk, where the system can do that at once. */
+  /** Makes everything durable that was written to the folder's disk, where the system can do that at once. */
   syncDisk?(): void;
 }
 
 /** What a folder is held for: to act on names in it, or also to list it and to make it durable. */
 export type FolderUse = 'names' | 'reading';
 
-/** Reaches a folder through no link. */
+/** Holds a folder. No part of its path may be a link. */
 export type HoldFolder = (path: string, use?: FolderUse) => HeldFolder;
 
 const UNSUPPORTED = ['EINVAL', 'ENOSYS', 'ENOTSUP'];
 
-/** False where the system, or the file system, has no such call; nothing has then happened. */
+/** Makes a call. False when the system, or the file system, has no such call; nothing has happened then. */
 export function isSupported(call: () => void): boolean {
   try {
     call();

@@ -4,13 +4,16 @@ import type { LocalFileNativeIdentity } from '../types/local_file_identity';
 import type { HeldFolder } from './held_folder';
 import type { NodeIdentity } from './operations';
 
-/** By which one sees that a node has changed since. */
+/** What shows whether a file or folder has changed since. */
 export type NodeVersion = Pick<
   LocalFileNativeIdentity,
   'device' | 'inode' | 'mode' | 'size' | 'modifiedNs' | 'changedNs'
 >;
 
-/** The mode counts where it is given, and the device where it is known: on Windows "0" says that it isn't. */
+/**
+ * Whether this is the expected node. The mode counts when it is given, and the device when it is known: on
+ * Windows, "0" says that it isn't.
+ */
 export function isIdentity(node: BigIntStats, { device, inode, mode }: NodeIdentity): boolean {
   const isNode = (device === '0' || String(node.dev) === device) && String(node.ino) === inode;
   return isNode && (mode === undefined || String(node.mode) === mode);
@@ -23,13 +26,16 @@ export function requireFolder(
   if (!folder.isIdentity({ device: parentDevice, inode: parentInode })) throw changed();
 }
 
-/** The same node, and nothing of it has changed since it was looked at. */
+/** Fails unless this is the same node, and nothing of it has changed since it was looked at. */
 export function requireNode(node: BigIntStats, expected: NodeVersion): void {
   if (String(node.ctimeNs) !== expected.changedNs) throw changed();
   requireContent(node, expected);
 }
 
-/** The same node with the same content. A new name alone already counts as a change of the node. */
+/**
+ * Fails unless this is the same node with the same content. The time of the last change isn't compared,
+ * because a new name alone changes it.
+ */
 export function requireContent(node: BigIntStats, expected: NodeVersion): void {
   const isSame =
     isIdentity(node, expected) &&

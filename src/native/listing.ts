@@ -16,12 +16,14 @@ import { ATTRIBUTE } from './windows/attribute_bits';
 const MAX_ENTRIES = 200;
 /** Names looked at for one answer, so that a filter that fits nothing still shows its progress. */
 const MAX_READS = 400;
-/** A listing ends here: nobody reads on, and the page keeps them all. */
+/** A listing ends after this many entries: nobody reads on, and the page keeps them all. */
 const MAX_SHOWN = 10_000;
 const MAX_SCANNED = 100_000;
-/** A slow drive shows what it has by then. */
+/** After this time, a slow drive shows what it has. */
 const ANSWER_AFTER_MS = 1000;
-/** What lies on another file system may hang, and must not keep the others from being shown. */
+/**
+ * Time limit for entries on other file systems, which may hang and must not keep the others from being shown.
+ */
 const ELSEWHERE_LIMIT_MS = 2000;
 
 const IS_WINDOWS = process.platform === 'win32';
@@ -65,7 +67,7 @@ class Listing implements Disposable {
   readonly #names: Names;
   readonly #prefix: string;
   readonly #filter: string;
-  /** Names in it at which other file systems begin. */
+  /** Names in the folder at which other file systems begin. */
   readonly #mounts: Set<string>;
   #ahead: Promise<ListingPart> | null = null;
   #isClosed = false;
@@ -96,7 +98,7 @@ class Listing implements Disposable {
   #readAhead(): void {
     if (this.#isClosed) return;
     this.#ahead = this.#read();
-    // Whoever asks for the part hears of it.
+    // The failure reaches the call that asks for this part.
     this.#ahead.catch(() => undefined);
   }
 
@@ -163,9 +165,9 @@ class Listing implements Disposable {
 
 const CUT_SHORT: LocalFileWarning = { path: null, code: 'LOCAL_RESOURCE_LIMIT' };
 
-/** Of a folder that can be read. */
+/** The identity of a folder. Fails unless the folder can be read. */
 function identityOf(path: string): string {
-  // Some lead to what no other call of the program would take.
+  // Some paths lead to one that no other call of the program would take.
   realPathSync(path);
   const identity = folderIdentity(path);
   accessSync(systemPath(path), rightTo('directory'));
@@ -185,7 +187,7 @@ function mountsIn(path: string): Set<string> {
   return new Set(mounts.filter((mount) => dirname(mount) === folder).map((mount) => basename(mount)));
 }
 
-/** A file or folder of the listed file system, which answers or hangs as a whole. */
+/** Describes a file or folder of the listed file system, which answers or hangs as a whole. */
 function look(path: string, name: string, info: Stats): LocalFileEntry {
   const entry = entryOf(path, name, info);
   try {
@@ -198,16 +200,22 @@ function look(path: string, name: string, info: Stats): LocalFileEntry {
 }
 
 const USER = process.getuid?.();
-/** To read, and to read and enter. */
+/** Permission bits of the owner: to read a file, and to read and enter a folder. */
 const OWNER_RIGHTS = { file: 0o400, folder: 0o500 };
 
-/** The mode says all of the owner's rights. Those of everybody else can also stand in lists, so the system is asked. */
+/**
+ * Whether the node is this user's own, and readable by its mode. The rights of everybody else can also stand
+ * in lists, so the system is asked about these.
+ */
 function isOwnAndReadable(info: Stats): boolean {
   const rights = info.isDirectory() ? OWNER_RIGHTS.folder : OWNER_RIGHTS.file;
   return info.uid === USER && (info.mode & rights) === rights;
 }
 
-/** A node that may lead to another file system, where each call can hang: they don't hold up this process. */
+/**
+ * Describes a node that may lead to another file system, where each call can hang. These calls don't hold up
+ * the process.
+ */
 async function lookElsewhere(path: string, name: string): Promise<LocalFileEntry> {
   const place = systemPath(path);
   const entry = entryOf(path, name, await soon(lstat(place)));
@@ -245,7 +253,7 @@ async function soon<T>(call: Promise<T>): Promise<T> {
   }
 }
 
-/** A folder needs to be entered as well; Windows knows no such right. */
+/** The right to read. A folder needs to be entered as well, for which Windows has no right of its own. */
 function rightTo(kind: LocalFileKind): number {
   return kind === 'directory' && !IS_WINDOWS ? constants.R_OK | constants.X_OK : constants.R_OK;
 }
@@ -265,7 +273,7 @@ function entryOf(path: string, name: string, info: Stats): LocalFileEntry {
   };
 }
 
-/** It is shown all the same: the name is there. */
+/** An entry that can't be read is shown all the same, since its name is there. */
 function unreadable(path: string, name: string, kind: LocalFileKind, error: unknown): LocalFileEntry {
   const entry = blank(path, name, kind);
   noteFailure(entry, error);
@@ -298,7 +306,7 @@ function noteFailure(entry: LocalFileEntry, error: unknown): void {
   entry.readable = entry.errorCode === 'LOCAL_FILE_PERMISSION_DENIED' ? false : null;
 }
 
-/** Never run: only Windows keeps them apart from the name. */
+/** Only Windows keeps these attributes apart from the name. Untested: this has never run there. */
 function noteAttributes(entries: LocalFileEntry[], readAttributes: ReadAttributes): void {
   if (!IS_WINDOWS) return;
   const words = readAttributes(entries.map(({ path }) => path));

@@ -7,29 +7,32 @@ import { checkedName, checkedPath, MOST_LEVELS } from '../local/tree_stamp';
 import { entriesIn } from './names';
 import type { Progress } from './operations';
 
-/** Takes some ten milliseconds. */
+/** Nodes in one portion. To find so many takes some ten milliseconds. */
 const NEWS_EVERY = 1000;
 
 /** Something in a folder that is to be moved. */
 export interface FoundNode {
-  /** From the folder on, with slashes; the folder itself is the empty text. */
+  /** Path from the folder on, with slashes; the folder itself is the empty text. */
   inTree: string;
   kind: 'file' | 'directory' | 'link' | 'other';
   mode: number;
   size: number;
   /** Milliseconds since 1970. */
   modified: number;
-  /** It may not be read. */
+  /** True when this user may not read it. */
   isClosed: boolean;
 }
 
-/** All that a folder holds, a folder before what is in it. Tells it in portions, and answers the last one. */
+/**
+ * Finds all that a folder holds, each folder before what is in it. Tells it in portions, and gives the last
+ * one as the answer.
+ */
 export async function listTree(root: string, { tell }: Progress<FoundNode[]>): Promise<FoundNode[]> {
   let found: FoundNode[] = [];
 
   async function visit(path: string, inTree: string, level: number): Promise<void> {
     const stats = lstatSync(systemPath(path), { throwIfNoEntry: inTree === '' });
-    // Somebody was quicker.
+    // Somebody has deleted it meanwhile.
     if (!stats) return;
     const kind = kindOf(stats);
     const names = kind === 'directory' ? namesIn(path) : [];
@@ -57,7 +60,7 @@ function kindOf(found: Stats): FoundNode['kind'] {
   return found.isSymbolicLink() ? 'link' : 'other';
 }
 
-/** Null of a folder that may not be read. */
+/** Null when the folder may not be read. */
 function namesIn(folder: string): string[] | null {
   try {
     return entriesIn(folder).map(({ name }) => name);

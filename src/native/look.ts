@@ -11,7 +11,10 @@ import type { LocalFolder, LocalNode } from '../types/local_node';
 import { changed } from './identity';
 import { ATTRIBUTE } from './windows/attribute_bits';
 
-/** Gives the attribute word of each path, or the code of the error that kept it. Windows alone has them. */
+/**
+ * Gives the attribute word of each path, or the code of the error that kept it from being read. Only Windows
+ * has such words.
+ */
 export type ReadAttributes = (paths: string[]) => (number | string)[];
 
 const isWindows = process.platform === 'win32';

@@ -7,21 +7,24 @@ import { CodedError } from '../common/errors';
 import type { Reply, Request } from './messages';
 import type { Progress } from './operations';
 
-/** The ways out that end a program halfway; this one leaves when nobody is connected any more. */
+/**
+ * Signals that would end this program halfway through an operation. It ends by itself when nobody is
+ * connected any more.
+ */
 const IGNORED_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'];
 
 type Operation = (input: unknown, progress: Progress<unknown, unknown>) => unknown;
 
-/** Where the program has put this process; an operation may stand elsewhere meanwhile. */
+/** The folder that the program has started this process in. An operation may work in another one. */
 const HOME = process.cwd();
 
-/** Between two news of an operation that only says how far it has come. */
+/** Pause between two messages of an operation that only says how far it has come. */
 const NEWS_MS = 50;
 
 let running: AbortController | null = null;
 let goOn: ((answer?: unknown) => void) | null = null;
 
-// Who ends a server of theirs by `pkill node` means no other program.
+// With a name of its own, the helper survives a `pkill node` by which somebody means a server of theirs.
 process.title = 'kv-term-helper';
 
 void start().catch(async (error) => {
@@ -55,7 +58,7 @@ async function answer(operation: Operation, input: unknown): Promise<void> {
     reply = failure(error);
   }
   running = null;
-  // Whatever it stood in may be unmounted from now on.
+  // Leaves the folder that the operation worked in, which may be unmounted from now on.
   process.chdir(HOME);
   await say(reply);
 }
@@ -88,7 +91,7 @@ function progressOf(canceled: AbortSignal): Progress<unknown, unknown> {
   };
 }
 
-/** Settles also when nobody listens any more. */
+/** Sends a message. Settles also when nobody listens any more. */
 function say(reply: Reply): Promise<void> {
   return new Promise((resolve) => {
     if (process.connected) process.send?.(reply, undefined, undefined, () => resolve());

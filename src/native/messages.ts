@@ -9,7 +9,7 @@ export type Request =
   | { goOn: unknown };
 
 export type Reply =
-  /** First of all: everything that the operations need has loaded. */
+  /** The first message: everything that the operations need has loaded. */
   | { ready: true }
   /** What a long operation has to tell on its way. */
   | { news: unknown }

@@ -1,7 +1,7 @@
 import { type Dirent, opendirSync, readdirSync } from 'node:fs';
 import { systemPath, textOfPath } from '../common/byte_names';
 
-/** The names in a folder, as they come. */
+/** The names in a folder, read one after the other. */
 export interface Names {
   readSync(): Dirent | null;
   closeSync(): void;
@@ -21,7 +21,7 @@ export function openNames(folder: string | Buffer, bufferSize = 32): Names {
   };
 }
 
-/** Everything in a folder, at once. */
+/** Reads all entries of a folder at once. */
 export function entriesIn(folder: string): { name: string; isDirectory: boolean }[] {
   const entries = readdirSync(systemPath(folder), { withFileTypes: true, encoding: 'buffer' });
   return entries.map((entry) => ({ name: textOfPath(entry.name), isDirectory: entry.isDirectory() }));

@@ -5,23 +5,29 @@ import { type BigIntStats, fchmodSync, fchownSync, fstatSync } from 'node:fs';
 export type CopyAttributes = (from: number, to: number) => void;
 
 const RIGHTS = 0o7777n;
-/** They let others act as the owner or the group, and so go with them alone. */
+/** These rights let others act as the owner or the group, so they are kept only together with both. */
 const SPECIAL_RIGHTS = 0o6000n;
 const REFUSED = ['EPERM', 'EACCES', 'EINVAL', 'ENOSYS', 'ENOTSUP'];
 const NOBODY_ELSE = -1n;
 
-/** For what replaces another file. False where this user may not give it the same owner. */
+/**
+ * Gives a file the owner, rights and attributes of the one that it replaces. False when this user may not
+ * give it the same owner.
+ */
 export function becomeLike(file: number, other: number, copyAttributes: CopyAttributes): boolean {
   const { uid, gid, mode } = fstatSync(other, { bigint: true });
   return unlessRefused(() => {
     giveTo(file, uid, gid);
     copyAttributes(other, file);
-    // A change of hands takes special ones.
+    // Set last, because a change of the owner takes special rights away.
     fchmodSync(file, Number(mode & RIGHTS));
   });
 }
 
-/** For what is moved to another disk. An ordinary user can't give it to somebody else, but may have its group. */
+/**
+ * Gives a file that was moved to another disk what it had before. An ordinary user can't give it to another
+ * owner, but perhaps to the same group.
+ */
 export function keepFacts(file: number, { uid, gid, mode }: BigIntStats, keepAttributes: () => void): void {
   const isSame = unlessRefused(() => giveTo(file, uid, gid));
   if (!isSame) unlessRefused(() => giveTo(file, NOBODY_ELSE, gid));
@@ -34,7 +40,7 @@ function giveTo(file: number, uid: bigint, gid: bigint): void {
   if (now.uid !== uid || now.gid !== gid) fchownSync(file, Number(uid), Number(gid));
 }
 
-/** False when the user may not do it, or the disk has no place for it. */
+/** Makes a change. False when the user may not make it, or the disk has no place for it. */
 export function unlessRefused(change: () => void): boolean {
   try {
     change();

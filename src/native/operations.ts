@@ -29,7 +29,7 @@ export interface CreateRequest {
 export interface RenameRequest {
   /** Full path of the node. The folder on the way to it may be one that the program holds open. */
   path: string;
-  /** Only its last name counts: the node stays in its folder. */
+  /** Only the last name of this path counts: the node stays in its folder. */
   target: string;
   expected: LocalFileNativeIdentity;
 }
@@ -52,11 +52,11 @@ export interface TrashRequest extends RemoveRequest {
   /** The person's home folder, and the way to the trash from there. */
   home: string;
   trash: string;
-  /** What the file is called there. */
+  /** The name that the file gets in the trash. */
   name: string;
 }
 
-/** By which a node is known again; the mode, where it is given, says also what kind it is. */
+/** Tells a node from all others. The mode, when it is given, also says what kind of node it is. */
 export interface NodeIdentity {
   device: string;
   inode: string;
@@ -80,7 +80,7 @@ export interface GuardRequest extends NodeIdentity {
   digest: string;
 }
 
-/** Decimal texts. */
+/** Facts of a node, all as decimal texts. */
 export interface NodeInfo {
   dev: string;
   ino: string;
@@ -90,14 +90,17 @@ export interface NodeInfo {
   ctimeNs: string;
 }
 
-/** One folder that a process holds from call to call, and what is open in it. Files go by numbers. */
+/**
+ * One folder that a process holds from call to call, and the files that are open in it, which are named by
+ * numbers.
+ */
 export interface PinningOperations {
-  /** Lets go of the one before. Answers the number of its volume on Windows. */
+  /** Holds a folder in place of the one before. Gives the number of its volume on Windows. */
   pinFolder(request: PinRequest): string | null;
   releaseFolder(): void;
-  /** Some more names in the folder; none at the end. */
+  /** Gives some more names in the folder; an empty list at the end. */
   readNames(): string[];
-  /** The next names are the first ones again. */
+  /** After this, `readNames` begins anew with the first names. */
   endNames(): void;
   infoOf(node: { name: string } | { file: number }): NodeInfo;
   openFile(request: { name: string; maxBytes: number }): number;
@@ -110,7 +113,7 @@ export interface PinningOperations {
 
 export interface ListingRequest {
   path: string;
-  /** Part of the names, in any letter case. */
+  /** Only names that contain this text are listed, in any letter case. */
   filter: string;
   showHidden: boolean;
 }
@@ -118,23 +121,23 @@ export interface ListingRequest {
 export interface ListingPart {
   entries: LocalFileEntry[];
   warnings: LocalFileWarning[];
-  /** There is nothing more to come. */
+  /** True when nothing more is to come. */
   done: boolean;
 }
 
 /** One folder that a process lists, part by part, and what can be asked about a single node. */
 export interface ListingOperations {
-  /** Lets go of the one before, and gives the first part. */
+  /** Begins a listing in place of the one before, and gives its first part. */
   openListing(request: ListingRequest): Promise<ListingPart>;
   readListing(): Promise<ListingPart>;
   /** False when a call still hangs, so that the process is of no more use. */
   closeListing(): boolean;
   describeNode(path: string): Promise<LocalFileEntry>;
-  /** Fails unless it is a folder that can be read. */
+  /** Fails unless the path leads to a folder that can be read. */
   checkFolder(path: string): void;
-  /** A folder in which something is to change. */
+  /** Describes a folder in which something is to change. */
   lookAtFolder(path: string): LocalFolder;
-  /** What is to change. */
+  /** Describes the file or folder that is to change. */
   lookAtNode(path: string): LocalNode;
 }
 
@@ -143,44 +146,49 @@ export interface SearchRequest
     LocalFileSearchParams,
     'path' | 'query' | 'mode' | 'caseSensitive' | 'maxDepth' | 'resultLimit' | 'includeHidden'
   > {
-  /** Each result's id begins with it. */
+  /** The id of each result begins with this. */
   taskId: string;
-  /** One of them must fit a name. */
+  /** A name must fit one of these patterns. */
   patterns: string[];
-  /** The person's, which tells what older texts are in. */
+  /** The person's language, from which the encoding of older texts is guessed. */
   language: Locale;
 }
 
-/** They change nothing, so that a process that was stopped over one leaves nothing open. */
+/** These operations only read. If the helper is stopped during one, nothing needs repair. */
 export interface ReadingOperations extends PinningOperations, ListingOperations {
-  /** Tells what it finds on its way, and at its end what it hasn't told yet. */
+  /** Tells results on its way, and at the end gives those that it hasn't told yet. */
   search(
     request: SearchRequest,
     progress: Progress<LocalFileSearchProgress>,
   ): Promise<LocalFileSearchProgress>;
   /** The roots of all drives. */
   windowsDrives(): string[];
-  /** All that a folder holds, itself first; tells it in portions, and answers the last one. */
+  /**
+   * Lists all that a folder holds, itself first. Tells it in portions, and gives the last one as the answer.
+   */
   listTree(root: string, progress: Progress<FoundNode[]>): Promise<FoundNode[]>;
   digestOfStart(request: DigestRequest, progress: Progress<null>): Promise<string>;
-  /** Whether there is something at a path, were it a link to nowhere. */
+  /** Whether there is something at a path, even a link to nowhere. */
   hasPath(path: string): boolean;
 }
 
-/** When their process was stopped, nobody can tell whether the change was made. */
+/**
+ * These operations change files. If the helper is stopped during one, nobody can tell whether the change was
+ * made.
+ */
 export interface ChangingOperations {
-  /** An empty one, under a name that nothing has yet. */
+  /** Creates an empty file or folder, under a name that nothing has yet. */
   create(request: CreateRequest): void;
   /** Gives exactly the expected node a new name that nothing has yet. */
   rename(request: RenameRequest): void;
-  /** Of a node that is no link. */
+  /** Changes the attributes of a node that is no link. */
   setAttributes(request: AttributesRequest): void;
   /**
-   * For good, with everything below it, or nothing of it; links are removed themselves. A cancel is heard until the
-   * first node has gone.
+   * Deletes a node for good, with everything below it, or nothing of it. Links are removed themselves. A
+   * cancel is heard until the first node has gone.
    */
   remove(request: RemoveRequest, progress: Progress<null>): Promise<void>;
-  /** Of exactly the expected file, into the trash of its own disk. */
+  /** Moves exactly the expected file into the trash, which must be on its own disk. */
   trashFile(request: TrashRequest): void;
   /**
    * Copies or moves files and folders into a folder. A cancel stops it where nothing is half done, but for
@@ -195,33 +203,36 @@ export interface ChangingOperations {
     request: LocalTextReplaceRequest,
     progress: Progress<FileBeside[]>,
   ): Promise<LocalTextInstallReceipt | null>;
-  /** What of a tree a folder's disk can't hold. */
+  /** Finds what a folder's disk can't hold of a tree of files. */
   findUnfit(request: UnfitRequest): [inTree: string, reason: Unfit][];
-  /** Answers the files that were rewritten meanwhile. */
+  /** Packs files into an archive. Gives those that were rewritten meanwhile. */
   packFiles(request: PackRequest): Promise<string[]>;
-  /** Removes the archive, too. */
+  /** Unpacks an archive and removes it. */
   unpackFiles(request: UnpackRequest): Promise<void>;
   /** The one way to replace files of this machine by what has arrived beside them, see `native/put_in_place`. */
   putInPlace(request: PutRequest, progress: Progress<FileBeside[]>): Promise<void>;
-  /** With all that is in it. */
+  /** Deletes what was left beside somebody's files, with all that is in it. */
   removeBeside(path: string): void;
-  /** False when the content has to stay beside its file. */
+  /** Finishes writing new content into a file. False when the content has to stay beside the file. */
   finishContent(
     content: Extract<FileBeside, { kind: 'content' }>,
     progress: Progress<null>,
   ): Promise<boolean>;
-  /** Answers when nothing is left of the command. A cancel ends it, and so does the end of the program. */
+  /**
+   * Runs a command, and answers when nothing is left of it. A cancel ends the command, and so does the end of
+   * the program.
+   */
   runCommand(request: CommandRequest, progress: Progress<CommandNews>): Promise<CommandEnd>;
 }
 
 export type NativeOperations = ReadingOperations & ChangingOperations;
 export type OperationName = keyof NativeOperations;
 
-/** For an operation that takes long. */
+/** The connection of a long operation to the program. */
 export interface Progress<News = never, Answer = void> {
   /**
-   * Settles when the program has done with the news what it wants, with its answer, or with none when it has
-   * gone. A cancel is heard meanwhile.
+   * Tells the program some news. Settles when the program has done with it what it wants, with its answer, or
+   * with none when it has gone. A cancel is heard meanwhile.
    */
   tell(news: News): Promise<Answer | undefined>;
   /** Whether it is time for news: often enough for a person and for the limit on silence. */

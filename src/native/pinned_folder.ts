@@ -6,7 +6,7 @@ import type { GuardRequest, NodeInfo, PinningOperations, PinRequest } from './op
 
 /** How a platform holds a folder. */
 export interface Pin extends Disposable {
-  /** The number of its volume on Windows. */
+  /** On Windows, the number of the folder's volume. */
   readonly volume: string | null;
   names(): Names;
   lstat(name: string): BigIntStats;
@@ -15,7 +15,7 @@ export interface Pin extends Disposable {
   guard(request: GuardRequest): void;
 }
 
-/** Who reads a file takes one piece after the other; more open files are forgotten ones. */
+/** Files are read one after the other, piece by piece, so more open ones are forgotten ones. */
 const MAX_OPEN_FILES = 16;
 const MAX_READ_BYTES = 64 * 1024;
 /** Enough that a large folder takes few answers, and few enough that each is quick. */
@@ -25,7 +25,7 @@ export function pinningOperations(pin: (request: PinRequest) => Pin): PinningOpe
   let folder: Pin | null = null;
   let names: Names | null = null;
   const files = new Map<number, number>();
-  /** Counts on, so that a number never stands for another file. */
+  /** Numbers are never used again, so that none ever stands for another file. */
   let lastFile = 0;
 
   const held = () => folder ?? fail('LOCAL_FILE_UNSUPPORTED');
@@ -92,7 +92,7 @@ export function pinningOperations(pin: (request: PinRequest) => Pin): PinningOpe
   };
 }
 
-/** One name in the folder, no way out of it. */
+/** Fails unless this is one name in the folder, and no way out of it. */
 function requireName(name: string): string {
   if (!name || name === '.' || name === '..' || /[/\0]/.test(name)) fail('LOCAL_FILE_UNSUPPORTED');
   return name;

@@ -32,7 +32,7 @@ beforeEach(() => {
   return () => rmSync(folder, { recursive: true });
 });
 
-/** What the program was told that lies beside, each time. */
+/** What the program was told each time about files that lie beside the target. */
 let told: FileBeside[][];
 const put = (overwrite = true, onNews = () => {}) => {
   told = [];

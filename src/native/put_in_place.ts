@@ -25,7 +25,7 @@ import { type Overwriting, writeInto, writeOver } from './write_over';
 export interface PutRequest {
   /** A file or folder that is whole, on the target's own disk. */
   arrived: string;
-  /** Links on the way are followed; one at its end is replaced itself. */
+  /** Links on the way to the target are followed. A link at its end is replaced itself. */
   target: string;
   /** Without it, what stands at the target stays, and the call fails with "EEXIST". */
   overwrite: boolean;
@@ -72,16 +72,17 @@ interface Step {
   arrived: string;
   target: string;
   old: Stats | null;
-  /** Both are files. A link is replaced itself, and gets nothing that belongs to a file. */
+  /** True when both are files. A link is replaced itself, and gets nothing that belongs to a file. */
   isContent: boolean;
 }
 
-/** A folder that is new moves whole. */
+/** What gets which name, one after the other. A folder that is new moves whole. */
 function* stepsOf(arrived: string, target: string, old: Stats | null): Generator<Step> {
   const next = lstatSync(systemPath(arrived));
   if (!old || !next.isDirectory()) {
     if (old?.isDirectory()) throw new TransferError('SFTP_TRANSFER_TYPE_MISMATCH');
-    // Its folder would let it be replaced even if it is protected.
+    // A rename replaces even a protected file, because only the rights of its folder count. So the file's own
+    // are asked for here.
     if (old?.isFile()) accessSync(systemPath(target), constants.W_OK);
     yield { arrived, target, old, isContent: next.isFile() && old?.isFile() === true };
   } else if (old.isDirectory()) {
@@ -96,7 +97,10 @@ function lookUp(path: string): Stats | null {
   return lstatSync(systemPath(path), { throwIfNoEntry: false }) ?? null;
 }
 
-/** A second name is refused where the name is taken, a rename isn't. Memory sticks know no second names. */
+/**
+ * Gives a name that must be free. A second name is refused when it is taken, unlike a rename. Memory sticks
+ * have no second names.
+ */
 function nameNew(arrived: string, target: string): void {
   const [from, to] = [systemPath(arrived), systemPath(target)];
   try {
@@ -108,7 +112,10 @@ function nameNew(arrived: string, target: string): void {
   }
 }
 
-/** With a second name it is one file, whose other name is to show the new content, too. */
+/**
+ * Whether the new file can take the place of the old one. It can't when the old one has a second name, which
+ * is to show the new content, too.
+ */
 function takesPlace({ arrived, target, old }: Step, copyAttributes: CopyAttributes): boolean {
   if (old?.nlink !== 1) return false;
   using next = opened(arrived);
@@ -143,14 +150,14 @@ const taken = () => Object.assign(new Error('EEXIST'), { code: 'EEXIST' });
 
 export const hasPath = (path: string): boolean => lookUp(path) !== null;
 
-/** What was left beside somebody's files, with all that is in it. */
+/** Deletes what was left beside somebody's files, with all that is in it. */
 export function removeBeside(path: string): void {
   rmSync(systemPath(path), { recursive: true, force: true });
 }
 
 /**
- * Brings a file to its end that was cut off while it got new content. False when somebody else has changed it since:
- * then the content stays beside it.
+ * Finishes writing new content into a file, which was cut off. False when somebody else has changed the file
+ * since: then the content stays beside it.
  */
 export async function finishContent(
   { path, into, size }: Extract<FileBeside, { kind: 'content' }>,

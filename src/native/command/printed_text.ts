@@ -5,15 +5,16 @@ import type { PrintedNews } from './messages';
 
 type TellPrinted = (printed: Pick<PrintedNews, 'bytes' | 'missingLines'>) => Promise<unknown>;
 
-/** Between two pieces of a long output: whoever reads them has all terminals to serve. */
+/** Pause between two pieces of a long output: the program that reads them has all terminals to serve. */
 const PAUSE_MS = 250;
 const SILENCE_MS = 200;
-/** Of a long output, whoever writes on and on after the command is over is no longer read. */
+/** How long a long output is still read after the command is over, when something writes on and on. */
 const LAST_WORDS_MS = 3000;
 
 /**
- * One output of a command. No more is read before what was told of it has been taken; beyond the first `keptBytes` all is
- * read as it comes, and of what comes faster than it can be told only the last `keptBytes` are.
+ * One output of a command. At first, more is read only when the program has taken what it was told. Beyond
+ * the first `keptBytes`, all is read as it comes, and when it comes faster than it can be told, only the last
+ * `keptBytes` are kept.
  */
 export class PrintedText {
   private blocks: Buffer[] = [];
@@ -39,7 +40,10 @@ export class PrintedText {
     });
   }
 
-  /** Settles when all of it has been told. The command and whatever it had started are gone. */
+  /**
+   * To be called when the command and all that it had started are gone. Settles when all output has been
+   * told.
+   */
   async finish(): Promise<void> {
     await Promise.race([this.ended, this.fallsSilent()]);
     this.source.destroy();
@@ -76,7 +80,10 @@ export class PrintedText {
     this.telling = undefined;
   }
 
-  /** A server that was running before can have been handed the output, and hold it open for good. */
+  /**
+   * The output may never end: a server that was running before can have been handed it, and hold it open for
+   * good.
+   */
   private async fallsSilent(): Promise<void> {
     const deadline = performance.now() + LAST_WORDS_MS;
     const isLate = () => this.isLong && performance.now() > deadline;

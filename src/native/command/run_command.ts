@@ -1,4 +1,4 @@
-/** A command, until nothing that came from it is left. */
+/** Runs a command until nothing that came from it is left. */
 import type { ChildProcess } from 'node:child_process';
 import type { Readable } from 'node:stream';
 import { setTimeout as startTimer } from 'node:timers';
@@ -12,16 +12,19 @@ export interface ProcessKeeper {
   /** Throws only when nothing was started. */
   start(request: CommandRequest): StartedCommand;
   list(): ListedProcess[];
-  /** The command lines of all that runs. */
+  /** The command lines of all processes that run. */
   running(): string[];
   /**
-   * Asks all of it at one moment to end: a shell would go on with its next line. Gives the ids of those asked. Windows
-   * has no such question.
+   * Asks all processes to end at one moment, since a shell would else go on with its next line. Gives their
+   * ids. Windows has no such request.
    */
   askToEnd?(command: ChildProcess): number[];
-  /** The ids of those that are left, each looked for when it is asked for. */
+  /** The ids of the processes that are left. Each is looked for only when the caller comes to it. */
   left(command: ChildProcess): Iterable<number>;
-  /** Ends what there is, which may leave others behind. Gives the ids of what it has met; null once there is none. */
+  /**
+   * Ends the processes that there are, which may leave new ones behind. Gives the ids of those that it has
+   * met; null once there are none.
+   */
   endSome(command: ChildProcess): number[] | null;
 }
 
@@ -31,17 +34,26 @@ export interface StartedCommand {
   stderr: Readable;
 }
 
-/** Whoever is asked to end may clean up behind itself for so long. */
+/** How long processes that were asked to end may clean up after themselves. */
 const ASK_LIMIT_MS = 5000;
 const ASK_PAUSE_MS = 10;
-/** Who cleans up starts a few. What starts more goes on with its work, and could fill the machine meanwhile. */
+/**
+ * A process that cleans up starts a few others. One that starts more goes on with its work, and could fill
+ * the machine meanwhile.
+ */
 const MOST_NEW = 100;
-/** More than a thousand processes that start others go in half of it. */
+/** Half of this time is enough for more than a thousand processes that start others. */
 const END_LIMIT_MS = 2000;
-/** What is left then belongs to another user, or waits for a disk. */
+/**
+ * Processes that are left after that belong to another user, or wait for a disk. This is the pause between
+ * two tries.
+ */
 const LATE_PAUSE_MS = 500;
 const LIST_MS = 100;
-/** A look at thousands of them takes so long that a stop would have to wait for the next ones. */
+/**
+ * The pause before the next list is so many times as long as the last list took. With thousands of processes,
+ * a stop would else have to wait for the lists.
+ */
 const LIST_SHARE = 10;
 
 export async function runCommand(
@@ -65,7 +77,8 @@ export async function runCommand(
   stopListing();
   const left = exitCode === null ? [] : keeper.running();
   if (left.length > 0) void tell({ left });
-  // What has outlived its command had its time, and may go on starting others meanwhile.
+  // Processes that have outlived their command aren't asked: they had their time, and may go on starting
+  // others.
   if (exitCode === null) await askAll(keeper, command);
   await endAll(keeper, command, () => tell({ unfinished: true }));
   await Promise.all(printed.map((text) => text.finish()));
@@ -82,7 +95,7 @@ function startIn(keeper: ProcessKeeper, request: CommandRequest): StartedCommand
   }
 }
 
-/** At once, and whenever they have changed. Gives the way to end that. */
+/** Tells the list of processes at once, and whenever it has changed. Gives the function that ends this. */
 function tellProcesses(keeper: ProcessKeeper, tell: (news: CommandNews) => void): () => void {
   let last = '';
   let next: NodeJS.Timeout;
@@ -97,7 +110,7 @@ function tellProcesses(keeper: ProcessKeeper, tell: (news: CommandNews) => void)
   return () => clearTimeout(next);
 }
 
-/** Null when it is to be stopped before it has ended by itself. */
+/** The command's exit code; null when it is to be stopped before it has ended by itself. */
 function endOf(command: ChildProcess, canceled: AbortSignal): Promise<number | null> {
   return new Promise((resolve) => {
     command.once('exit', resolve);
@@ -133,7 +146,7 @@ async function endAll(keeper: ProcessKeeper, command: ChildProcess, onLate: () =
       isLate = true;
       onLate();
     }
-    // What goes on starting others would use any pause to fill the machine.
+    // Processes that go on starting others would use any pause to fill the machine.
     if (isLate && met.join() === before) await setTimeout(LATE_PAUSE_MS);
     else await setImmediate();
     before = met.join();

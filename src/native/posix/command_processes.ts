@@ -55,12 +55,13 @@ export const sessionKeeper: ProcessKeeper = {
 };
 
 /**
- * Stops all that there is. Each stands still before anybody looks for its children, so that it has no others later. Who
- * kills instead makes room in a full table for those that start the next ones.
+ * Suspends all processes of the command. Each stands still before its children are looked for, so that it
+ * can't start others later. Killing them at once would make room in a full process table for those that start
+ * the next ones.
  */
 function standStill(): number[] {
   const stopped = new Set<number>();
-  // Those of a parent that has ended meanwhile are ours now.
+  // Children of a process that has ended meanwhile are this process's own now, so they are looked for again.
   for (let before = -1; before < stopped.size; ) {
     before = stopped.size;
     for (const pid of descendants()) if (send(pid, 'SIGSTOP')) stopped.add(pid);
@@ -75,12 +76,15 @@ function* descendants(of = process.pid, childrenOf = lookForChildren()): Generat
   }
 }
 
-/** The command itself is Node's to clear away. After that its id can be another process's. */
+/**
+ * Clears away a process that has ended. For the command itself Node does that, after which its id can be
+ * another process's.
+ */
 function clearAwayEnded(pid: number, command: ChildProcess): void {
   if (pid !== command.pid || !isRunning(command)) clearAway(pid);
 }
 
-/** Empty for one that has ended. */
+/** The command line of a process; empty when it has ended. */
 const lineOf = (pid: number): string =>
   (unlessGone(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8')) ?? '').replaceAll('\0', ' ').trim();
 
@@ -96,11 +100,11 @@ function start({ executable, args, script, environment, folder: expected }: Comm
     if (script !== undefined) stdio.push('pipe');
     const command = spawn(executable, args, { env: environment, stdio });
     const input = command.stdio[3] as Writable | undefined;
-    // It may end before it has read all.
+    // The command may end before it has read all of it.
     input?.on('error', () => undefined).end(script);
     return { command, stdout: stdout.source, stderr: stderr.source };
   } finally {
-    // Ours would keep them open when everybody else has gone.
+    // This process's own ends would keep the pipes open when everybody else has gone.
     for (const { writing } of [stdout, stderr]) closeSync(writing);
   }
 }
@@ -116,7 +120,7 @@ class Pipe {
   }
 }
 
-/** False for one that has gone already, or is another user's: it is waited for. */
+/** False when the process has gone already, or is another user's. Then it is waited for. */
 function send(pid: number, signal: NodeJS.Signals): boolean {
   try {
     return process.kill(pid, signal);
@@ -156,7 +160,7 @@ function scanForChildren(): FindChildren {
   return (pid) => children.get(String(pid)) ?? [];
 }
 
-/** Processes and their threads end whenever they like. */
+/** Null when the process or its thread has ended meanwhile. */
 function unlessGone<T>(read: () => T): T | null {
   try {
     return read();

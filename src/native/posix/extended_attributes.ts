@@ -18,7 +18,7 @@ export function copyExtendedAttributes(from: number, to: number): void {
   for (const result of copyEach(from, to)) check(result);
 }
 
-/** As far as the other disk can hold them, and this user may set them. */
+/** Does the same as far as the other disk can hold the attributes, and this user may set them. */
 export function keepExtendedAttributes(from: number, to: number): void {
   for (const _result of copyEach(from, to));
 }
@@ -41,7 +41,7 @@ function read(file: number): Map<string, Buffer> {
   );
 }
 
-/** Many file systems have none. */
+/** 0 on the many file systems that have no attributes. */
 function namesLength(file: number, buffer: Buffer): number {
   try {
     return check(list(file, buffer, MAX_BYTES));

@@ -33,22 +33,24 @@ const PATH_ONLY = isLinux ? 0x200000 : 0;
 
 const FLAGS = { names: PATH_ONLY | constants.O_DIRECTORY, reading: constants.O_DIRECTORY };
 
-/** What stands where a folder was, when it is opened as one. */
+/** Errors that come when a folder is opened and a link or a file has taken its place. */
 const LINK_OR_FILE = ['ENOTDIR', 'ELOOP'];
 
-/** Held by its descriptor, and reached by standing in it. */
+/**
+ * A folder that is held by its descriptor. The process makes it its working folder to reach the names in it.
+ */
 export class PosixFolder extends PosixNode implements HeldFolder {
   /** Follows links on the way, so that the caller must compare what it got. */
   static at(path: string, use: FolderUse = 'names'): PosixFolder {
     return new PosixFolder(openSync(systemPath(path), FLAGS[use]));
   }
 
-  /** Goes from the root of the file system, name by name, through no link. */
+  /** Holds a folder. Goes there from the root of the file system, name by name, through no link. */
   static reach(path: string, use?: FolderUse): PosixFolder {
     return PosixFolder.#walk(path, use, () => undefined);
   }
 
-  /** As `reach`, where the folder that somebody may work in must still be on the way, and the same one. */
+  /** Like `reach`, but the folder that somebody may work in must still be on the way, and be the same one. */
   static within(root: WorkingRoot, path: string, use?: FolderUse): PosixFolder {
     let isWithin = false;
     const folder = PosixFolder.#walk(path, use, (walked, info) => {
@@ -89,7 +91,7 @@ export class PosixFolder extends PosixNode implements HeldFolder {
 
   readonly syncDisk = isLinux ? () => syncDiskOf(this.descriptor) : undefined;
 
-  /** The names in it, as they come; it needs the right to read the folder. */
+  /** The names in the folder, one after the other. This needs the right to read the folder. */
   names(): Names {
     return openNames(this.pathTo('.'));
   }
@@ -115,12 +117,12 @@ export class PosixFolder extends PosixNode implements HeldFolder {
     return isAllowed(this.descriptor, name, constants.W_OK | constants.X_OK);
   }
 
-  /** It doesn't wait for a pipe's other end. */
+  /** Opens a file for reading, without waiting for a pipe's other end. */
   open(name: string): PosixNode {
     return new PosixNode(this.#descriptorOf(name, constants.O_RDONLY | constants.O_NONBLOCK));
   }
 
-  /** Asks for no right to it. Linux alone can do that. */
+  /** Opens a node without any right to it, which only Linux can do. */
   hold(name: string): PosixNode {
     return new PosixNode(this.#descriptorOf(name, PATH_ONLY));
   }
@@ -137,7 +139,8 @@ export class PosixFolder extends PosixNode implements HeldFolder {
   rename(name: string, newName: string, to: HeldFolder = this): void {
     const target = asPosix(to);
     if (isSupported(() => renameNoReplace(this.descriptor, name, target.descriptor, newName))) return;
-    // Network folders know no such condition: a look right before it is all that can be had there.
+    // Network folders can't refuse a taken name by themselves. A look right before the rename is all that can
+    // be had there.
     if (target.has(newName)) throw Object.assign(new Error('EEXIST'), { code: 'EEXIST' });
     renameOver(this.descriptor, name, target.descriptor, newName);
   }
@@ -154,7 +157,7 @@ export class PosixFolder extends PosixNode implements HeldFolder {
     swapNames(this.descriptor, name, asPosix(to).descriptor, other);
   }
 
-  /** For an open file that has no name yet; the path is its descriptor's. */
+  /** Gives a name to an open file that has none yet. `path` is that of its descriptor. */
   nameFile(path: string, name: string): void {
     nameOpenFile(path, this.descriptor, name);
   }
@@ -170,8 +173,8 @@ export class PosixFolder extends PosixNode implements HeldFolder {
   }
 
   /**
-   * Some network folders change the file that a link leads to instead, whosever it is. One that leads to itself shows
-   * them, since it harms nobody.
+   * On some network folders, these calls change the file that a link leads to instead, whoever owns it. A
+   * link that leads to itself shows whether this is one, and harms nobody.
    */
   #canChangeLinks(name: string): boolean {
     const probe = `${name}-itself`;
@@ -190,7 +193,7 @@ export class PosixFolder extends PosixNode implements HeldFolder {
     return openSync(this.pathTo(name), flags | constants.O_NOFOLLOW, 0o600);
   }
 
-  /** The whole process stands in one folder, so that nothing here may wait. */
+  /** Makes this the working folder. The whole process has only one, so nothing here may wait. */
   enter(): void {
     standIn(this.descriptor);
   }

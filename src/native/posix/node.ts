@@ -14,7 +14,7 @@ export class PosixNode implements HeldNode {
     return fstatSync(this.descriptor, { bigint: true });
   }
 
-  /** Makes it durable, a folder with its names; it must not have been opened for names alone. */
+  /** Makes a file durable, or a folder with its names. The folder must have been opened for `reading`. */
   sync(): void {
     isSupported(() => fsyncSync(this.descriptor));
   }

@@ -1,4 +1,4 @@
-/** Linux and macOS; only Linux has been run. */
+/** The operations on Linux and macOS. They have only been tried on Linux. */
 import { archiveOperations } from '../archives';
 import { runCommand } from '../command/run_command';
 import { create } from '../create';

@@ -17,20 +17,20 @@ const pipe = isLinux
 
 const PR_SET_CHILD_SUBREAPER = 36;
 const P_ALL = 0;
-/** WEXITED, WNOHANG and WNOWAIT: whether there is one, without clearing it away. */
+/** WEXITED, WNOHANG and WNOWAIT: look for an ended child without clearing it away. */
 const LOOK_AT_ENDED = isLinux ? 4 | 1 | 0x1000000 : 4 | 1 | 0x20;
 const NOT_WAITING = 1;
 const CLOSE_ON_EXEC = 0x80000;
 const INFO_SIZE = 128;
-/** The same on all systems. */
+/** The number of this error is the same on all systems. */
 const ECHILD = 10;
 
-/** From now on, whatever has lost its parent and comes from this process becomes its child. */
+/** From now on, processes that come from this one and lose their parent become its children. */
 export function takeOverOrphans(): void {
   check(prctl?.(PR_SET_CHILD_SUBREAPER, 1, 0, 0, 0) ?? -1);
 }
 
-/** Also those that have ended and aren't cleared away yet. */
+/** Whether there are any children, including those that have ended and aren't cleared away yet. */
 export function hasChildren(): boolean {
   const result = waitid(P_ALL, 0, Buffer.alloc(INFO_SIZE), LOOK_AT_ENDED);
   if (result < 0 && koffi.errno() === ECHILD) return false;
@@ -38,12 +38,12 @@ export function hasChildren(): boolean {
   return true;
 }
 
-/** A child that hasn't ended yet is left alone. */
+/** Clears away a child that has ended. One that hasn't is left alone. */
 export function clearAway(pid: number): void {
   waitpid(pid, null, NOT_WAITING);
 }
 
-/** A real one. Node gives its children sockets, which can't be opened by way of `/dev/stderr`. */
+/** Opens a real pipe. Node gives its children sockets, which can't be opened by way of `/dev/stderr`. */
 export function openPipe(): { reading: number; writing: number } {
   const ends = new Int32Array(2);
   check(isLinux ? pipe(ends, CLOSE_ON_EXEC) : pipe(ends));

@@ -9,15 +9,15 @@ import type { Progress, RemoveRequest } from '../operations';
 import { PosixFolder } from './folder';
 import { isAllowed } from './system_calls';
 
-/** So much goes within the time that a person waits. */
+/** Most nodes that are deleted at once. More would take longer than a person waits. */
 const MAX_NODES = 100_000;
 const MAX_DEPTH = 128;
 
 const USER = BigInt(process.geteuid?.() ?? -1);
 
 /**
- * Looks through the whole tree first, and takes nothing when something in it can't go. Once the first node has gone it
- * goes on to the end, whoever has stopped waiting.
+ * Looks through the whole tree first, and deletes nothing when something in it can't go. Once the first node
+ * has gone, it goes on to the end, even when nobody waits any more.
  */
 export async function remove({ path, expected }: RemoveRequest, progress: Progress<null>): Promise<void> {
   using folder = PosixFolder.at(posix.dirname(path));
@@ -31,7 +31,10 @@ export async function remove({ path, expected }: RemoveRequest, progress: Progre
   await removal.remove(folder, name, node);
 }
 
-/** Also none of a folder of the same disk, which would be emptied in its own place. */
+/**
+ * Fails when something is mounted here or below. That can also be a folder of the same disk, which would be
+ * emptied in its own place.
+ */
 function requireNoMount(path: string): void {
   if (process.platform !== 'linux') return;
   for (const mount of mountPointsIn(readFileSync(MOUNT_TABLE, 'utf8')))
@@ -53,7 +56,7 @@ class Removal {
     if (this.progress.canceled.aborted) throw new LocalError('LOCAL_OPERATION_CANCELED');
     if (node.isSymbolicLink()) return;
     if (node.dev !== this.volume) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
-    // Refused with an error of its own for what nobody may change.
+    // For a node that nobody may change, this fails with an error of its own.
     const canChange = isAllowed(folder.descriptor, name, constants.W_OK);
     if (!node.isDirectory()) return;
     using inner = openFolder(folder, name, node);
@@ -68,7 +71,7 @@ class Removal {
     }
   }
 
-  /** From the bottom up. */
+  /** Deletes a node, after all that is below it. */
   async remove(folder: PosixFolder, name: string, node: BigIntStats): Promise<void> {
     await this.#breathe();
     if (!node.isDirectory()) {
@@ -76,7 +79,7 @@ class Removal {
       return;
     }
     await this.#empty(folder, name, node);
-    // Somebody may have put another one in its place.
+    // Somebody may have put another folder in its place.
     if (folder.lstat(name).ino !== node.ino) throw changed();
     rmdirSync(folder.pathTo(name));
   }

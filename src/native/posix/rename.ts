@@ -10,7 +10,7 @@ export function rename({ path, target, expected }: RenameRequest): void {
   requireFolder(folder, expected);
   requireNode(folder.lstat(name), expected);
   folder.rename(name, newName);
-  // Whatever somebody else has done right behind it must not pass for what was asked for.
+  // What somebody else has done right after the rename must not pass for its result.
   if (folder.has(name)) throw new LocalError('LOCAL_FILE_EXISTS');
   if (String(folder.lstat(newName).ino) !== expected.inode)
     throw new LocalError('LOCAL_OPERATION_OUTCOME_UNKNOWN');

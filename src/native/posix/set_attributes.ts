@@ -13,11 +13,11 @@ export function setAttributes({ path, expected, attributes }: AttributesRequest)
   requireNode(node, expected);
   if (node.isSymbolicLink() || !('mode' in attributes)) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
   if (process.platform !== 'linux') {
-    // Never run.
+    // Untested: this has never run.
     lchmodSync(folder.pathTo(name), attributes.mode);
     return;
   }
-  // Through the node itself, which may not even be readable for its owner: a person may give that right back.
+  // Goes through the node itself, which may not even be readable for its owner, who may want that right back.
   using held = folder.hold(name);
   requireNode(held.info, expected);
   chmodSync(`/proc/self/fd/${held.descriptor}`, attributes.mode);

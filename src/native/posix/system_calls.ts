@@ -7,7 +7,7 @@ const isLinux = process.platform === 'linux';
 const library = koffi.load(null);
 
 const fchdir = library.func('int fchdir(int folder)');
-// Never run on macOS.
+// Untested on macOS.
 const renameWithFlags = library.func(
   `int ${isLinux ? 'renameat2' : 'renameatx_np'}(int from, const char *name, int to, const char *newName, unsigned int flags)`,
 );
@@ -27,15 +27,15 @@ const FROM_HERE = -100;
 const FOLLOW_LINK = 0x400;
 /** AT_SYMLINK_NOFOLLOW. */
 const NOT_FOLLOW_LINK = isLinux ? 0x100 : 0x20;
-/** AT_EACCESS: as whom the process acts, not who has started it. */
+/** AT_EACCESS: the rights of the user as whom the process acts, not of the one who has started it. */
 const AS_ACTING = isLinux ? 0x200 : 0x10;
 
-/** Makes all durable that was written to a folder's disk. Linux alone can do that. */
+/** Makes everything durable that was written to a folder's disk. Only Linux can do that. */
 export function syncDiskOf(folder: number): void {
   if (syncfs) check(syncfs(folder));
 }
 
-/** Bare names then lead into this folder, whatever has become of its path. */
+/** Makes this the working folder. Bare names then lead into it, whatever has become of its path. */
 export function standIn(folder: number): void {
   check(fchdir(folder));
 }
@@ -44,39 +44,39 @@ export function renameNoReplace(from: number, name: string, to: number, newName:
   check(renameWithFlags(from, ended(name), to, ended(newName), NO_REPLACE));
 }
 
-/** Takes the name from whatever has it. */
+/** Renames a node. Whatever had the new name is gone then. */
 export function renameOver(from: number, name: string, to: number, newName: string): void {
   check(renameat(from, ended(name), to, ended(newName)));
 }
 
-/** Refuses a name that is taken. */
+/** Gives a file a second name. Refuses a name that is taken. */
 export function linkNames(from: number, name: string, to: number, newName: string): void {
   check(linkat(from, ended(name), to, ended(newName), 0));
 }
 
-/** Refuses a name that is taken. The path is that of the file's descriptor. */
+/** Gives an open file a name. Refuses a name that is taken. `path` is that of the file's descriptor. */
 export function nameOpenFile(path: string, to: number, name: string): void {
   check(linkat(FROM_HERE, path, to, ended(name), FOLLOW_LINK));
 }
 
-/** Both names hold a node at every moment. */
+/** Swaps two names. Both have a node at every moment. */
 export function swapNames(from: number, name: string, to: number, other: string): void {
   check(renameWithFlags(from, ended(name), to, ended(other), SWAP));
 }
 
-/** To the nanosecond, which Node's own call doesn't keep. */
+/** Sets the times of a file to the nanosecond, which Node's own call doesn't keep. */
 export function setTimes(file: number, accessedNs: bigint, modifiedNs: bigint): void {
   check(futimens(file, timesOf(accessedNs, modifiedNs)));
 }
 
-/** Of the node itself, when it is a link. */
+/** Sets the times of a name in a folder. For a link, they are its own and not those of its target. */
 export function setTimesOf(folder: number, name: string, accessedNs: bigint, modifiedNs: bigint): void {
   check(utimensat(folder, ended(name), timesOf(accessedNs, modifiedNs), NOT_FOLLOW_LINK));
 }
 
 const SECOND_NS = 1_000_000_000n;
 
-/** Each as its second, also one ahead of 1970, and what comes after that. */
+/** Each time as its second, and the nanoseconds after that. This holds for times before 1970, too. */
 const timesOf = (...times: bigint[]) =>
   new BigInt64Array(
     times.flatMap((time) => {
@@ -85,7 +85,10 @@ const timesOf = (...times: bigint[]) =>
     }),
   );
 
-/** Whether this user has the rights. Fails for what nobody may change, such as a file that is marked so. */
+/**
+ * Whether this user has the rights. Fails for a node that nobody may change, such as a file that is marked
+ * so.
+ */
 export function isAllowed(folder: number, name: string, rights: number): boolean {
   try {
     check(faccessat(folder, ended(name), rights, AS_ACTING));

@@ -10,13 +10,13 @@ export interface Text {
   content: Buffer;
 }
 
-/** Refuses what is no file, and what somebody writes to meanwhile. */
+/** Reads a whole file. Refuses what is no file, and what somebody writes to meanwhile. */
 export function readText(folder: PosixFolder, name: string, maxBytes: number): Text {
   using file = folder.open(name);
   const { info } = file;
   if (!info.isFile() || info.size > maxBytes) throw changed();
   const content = readFileSync(file.descriptor);
-  // Network folders tell late of the change that a new name is.
+  // The time of the last change isn't compared: a new name changes it, which network folders tell late.
   if (BigInt(content.length) !== info.size || file.info.mtimeNs !== info.mtimeNs) throw changed();
   return { info, content, digest: sha256(content) };
 }

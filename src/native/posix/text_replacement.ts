@@ -20,9 +20,9 @@ import { copyExtendedAttributes } from './extended_attributes';
 import { PosixFolder } from './folder';
 import { readText, type Text } from './text';
 
-/** What can be edited as text at all. */
+/** Longest text that can be edited at all. */
 const MAX_TEXT_BYTES = 4 * 1024 * 1024;
-/** What a request can carry, and what it can ask a copy of. */
+/** Longest text that a request can carry, or ask a copy of. */
 const MAX_STAGED_BYTES = 64 * 1024;
 const RIGHTS = 0o7777n;
 
@@ -54,7 +54,7 @@ class Replacement {
   readonly #folder: PosixFolder;
   readonly #target: string;
   readonly #temporary: string;
-  /** The files that it has made itself: their names, and by what they are known again. */
+  /** The names of the files that were made here, and the inode number of each, by which it is known again. */
   readonly #staged = new Map<string, bigint>();
 
   /** Whether a failure now leaves open which text stands. */
@@ -82,7 +82,10 @@ class Replacement {
     return agentStage ? this.#receipts(installed, backup) : null;
   }
 
-  /** After a refusal nobody needs them. Whatever else has such a name by now stays. */
+  /**
+   * Deletes the files that were made here, which nobody needs after a refusal. Another file that has such a
+   * name by now stays.
+   */
   removeStaged(): void {
     for (const [name, inode] of this.#staged) {
       try {
@@ -180,7 +183,10 @@ class Replacement {
     if (!isSame) throw changed();
   }
 
-  /** Null for a link or a folder, say, which somebody has put there. */
+  /**
+   * Null when there is no readable file of this name, for example because somebody has put a link or a folder
+   * there.
+   */
   #find(name: string): Text | null {
     try {
       return this.#read(name);
@@ -227,7 +233,7 @@ class Replacement {
     return readText(this.#folder, name, MAX_TEXT_BYTES);
   }
 
-  /** A new file, for nobody else unless it is to have another's owner and rights. */
+  /** Writes a new file. Only this user can open it, unless it gets the owner and the rights of `like`. */
   #write(name: string, content: Buffer, like?: BigIntStats): BigIntStats {
     using file = this.#folder.create(name);
     this.#staged.set(name, file.info.ino);

@@ -16,7 +16,7 @@ import { sha256 } from '../../common/digest';
 import { renameNoReplace } from './system_calls';
 import { trashFile } from './trash';
 
-// The last thing that another program can come ahead of.
+// The test acts right before this call, the last one that another program can come ahead of.
 vi.mock('./system_calls', async (original) => {
   const calls = await original<typeof import('./system_calls')>();
   return { ...calls, renameNoReplace: vi.fn(calls.renameNoReplace) };

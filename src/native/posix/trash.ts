@@ -8,13 +8,16 @@ import type { TrashRequest } from '../operations';
 import { PosixFolder } from './folder';
 import { readText, type Text } from './text';
 
-/** Larger ones are no files that somebody has looked at whole. */
+/** Nobody has looked at a larger file as a whole, so it isn't taken. */
 const MAX_FILE_BYTES = 64 * 1024;
 const OTHERS_RIGHTS = 0o077n;
 const USER = BigInt(process.geteuid?.() ?? -1);
 const isLinux = process.platform === 'linux';
 
-/** By one rename. A file that can't be moved so stays where it is: nothing is copied, and nothing deleted. */
+/**
+ * Moves a file by one rename. A file that can't be moved like this stays where it is: nothing is copied, and
+ * nothing deleted.
+ */
 export function trashFile({ path, root, expected, digest, home, trash, name }: TrashRequest): void {
   using folder = PosixFolder.within(root, posix.dirname(path), 'reading');
   requireFolder(folder, expected);
@@ -36,7 +39,7 @@ export function trashFile({ path, root, expected, digest, home, trash, name }: T
     orUnavailable(() => folder.rename(ownName, name, bin));
     isMoved = true;
     if (!isSame(bin, name, file)) {
-      // Somebody has put it there at the last moment.
+      // Somebody has put another file there at the last moment.
       bin.rename(name, ownName, folder);
       isMoved = false;
       throw changed();
@@ -50,7 +53,10 @@ export function trashFile({ path, root, expected, digest, home, trash, name }: T
   }
 }
 
-/** Makes it where it is missing. What lies in it is for this user alone. */
+/**
+ * Opens a folder of the trash, and makes it when it is missing. It must be this user's, and closed to all
+ * others.
+ */
 function openOwn(path: string): PosixFolder {
   const folder = orUnavailable(() => {
     mkdirSync(path, { recursive: true, mode: 0o700 });

@@ -2,7 +2,7 @@
 export type FindText = (text: string, from: number) => number;
 
 export interface FoundLine {
-  /** Both count from 1. */
+  /** Line and column count from 1. */
   line: number;
   column: number;
   /** The line from a little before the place. */
@@ -12,7 +12,10 @@ export interface FoundLine {
 const BEFORE_PLACE = 80;
 const PREVIEW_LENGTH = 300;
 
-/** Without regard to letter case it goes by Unicode's own table, which knows more than lower case. */
+/**
+ * Finds a text. When letter case doesn't count, Unicode's own table decides, which knows more than lower
+ * case.
+ */
 export function textFinder(query: string, caseSensitive: boolean): FindText {
   if (caseSensitive) return (text, from) => text.indexOf(query, from);
   const pattern = new RegExp(query.replace(/[$^\\.*+?()[\]{}|/]/g, '\\$&'), 'giu');
@@ -22,7 +25,7 @@ export function textFinder(query: string, caseSensitive: boolean): FindText {
   };
 }
 
-/** The first place in each line that has one. */
+/** Finds the first place in each line that has one. */
 export function findLines(text: string, find: FindText, limit: number): FoundLine[] {
   const found: FoundLine[] = [];
   let place = find(text, 0);

@@ -3,19 +3,21 @@ import { newSearchProgress } from '../../local/search_progress';
 import type { LocalFileSearchProgress, LocalFileSearchResult } from '../../types/local_file_search';
 import type { Progress, SearchRequest } from '../operations';
 
-/** Who hasn't found it by then needs other words, not more time. */
+/**
+ * A search ends after this time. Somebody who hasn't found anything by then needs other words, not more time.
+ */
 const TIME_LIMIT_MS = 60_000;
 const MAX_ISSUES = 50;
-/** Results in one piece of news, and about how much text. */
+/** Most results in one piece of news, and about how much text. */
 const MAX_RESULTS = 50;
 const MAX_UNITS = 128 * 1024;
 
 /** What a search has to tell, and whether it may go on. */
 export class SearchReport {
   readonly progress = newSearchProgress();
-  /** Not by the clock on the wall, which goes on while the machine sleeps. */
+  /** Measured by a clock that doesn't go on while the machine sleeps. */
   readonly #end = performance.now() + TIME_LIMIT_MS;
-  /** Of the results that haven't been told. */
+  /** Length of the results that haven't been told yet. */
   #units = 0;
 
   constructor(
@@ -32,7 +34,7 @@ export class SearchReport {
     return this.request.resultLimit - this.progress.matched;
   }
 
-  /** The first reason counts. */
+  /** Ends the search early. Only the first reason counts. */
   truncate(reason: 'scan' | 'results'): void {
     this.progress.truncated ??= reason;
   }
@@ -59,7 +61,7 @@ export class SearchReport {
     if (this.room <= 0) this.truncate('results');
   }
 
-  /** Says that the search is alive, as often as a person looks. */
+  /** Tells the program that the search is alive, as often as a person looks. */
   async keepInTouch(): Promise<void> {
     if (this.news.isDue) await this.#tell();
   }

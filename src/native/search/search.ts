@@ -15,19 +15,19 @@ import { type FindText, findLines, textFinder } from './find_lines';
 import { SearchReport } from './report';
 import { TextFiles } from './text_files';
 
-/** Folders that wait for their turn, and the text of their paths. */
+/** Most folders that wait for their turn, and most text of their paths. */
 const MAX_WAITING = 4096;
 const MAX_WAITING_UNITS = 4 * 1024 * 1024;
 /** Entries after which the folder must still be where it was, for what was found in them to count. */
 const ENTRIES_AT_ONCE = 100;
-/** It holds other people's files, and more of them than all else. */
+/** This folder holds other people's files, and more of them than all others together. */
 const DEPENDENCIES = 'node_modules';
 
 const IS_WINDOWS = process.platform === 'win32';
 
 export interface SearchPlatform {
   pin(request: PinRequest): Pin;
-  /** Of each path the attribute word, or the code of the error that kept it. */
+  /** Gives the attribute word of each path, or the code of the error that kept it from being read. */
   readAttributes(paths: string[]): (number | string)[];
 }
 
