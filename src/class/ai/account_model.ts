@@ -16,8 +16,8 @@ import { getBuiltinProviderId, migrateLegacyProviders } from './upkeep';
 import { AI_ACCOUNT_PROVIDER_TEMPLATES } from './vendor_catalogue';
 
 /**
- * Asks the service for its model when there is none, or in any case with `force`. A failure leaves the one that
- * works. Tells whether there is one now.
+ * Asks the service for its model if there is none, or in any case with `force`. If that fails, the one that
+ * works stays. `synced` tells whether there is one now.
  */
 export async function syncAccountProviderModels(force = false): Promise<{ synced: boolean }> {
   migrateLegacyProviders();
@@ -66,10 +66,12 @@ async function fetchAccountProviderModel(
   }
 }
 
-/** The cloud service has its own way to refuse a token, beside the status. */
+/**
+ * Whether the service has refused the token. The cloud service has its own way to say so, beside the status.
+ */
 const isSignedOut = (answer: unknown) => isPlainRecord(answer) && answer.code === CloudCode.signedOut;
 
-/** The list comes as vendors give it, or wrapped as the cloud service wraps its answers. */
+/** The list of models, as vendors give it, or wrapped as the cloud service wraps its answers. */
 function pickModelArray(answer: unknown): unknown[] {
   const { data, models } = isPlainRecord(answer) ? answer : {};
   const inner = isPlainRecord(data) ? data : {};

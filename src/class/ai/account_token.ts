@@ -3,8 +3,8 @@ import { cloudAccount } from '../cloud/account';
 export type AccountTokenResolver = (forceRefresh?: boolean) => Promise<string>;
 
 /**
- * Gives what the account's own provider signs its requests with; empty when nobody is signed in. It is asked
- * before each request, and for a new one when the service has refused the last.
+ * Makes the function that gives the token for the account's own provider; empty if nobody is signed in. It is
+ * called before each request, and asked for a new token if the service has refused the last one.
  */
 export function createAccountTokenResolver(): AccountTokenResolver {
   let token = '';

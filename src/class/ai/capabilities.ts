@@ -8,8 +8,8 @@ import {
 import { isAccountProviderVendor } from './vendor_catalogue';
 
 /**
- * Follows from what the provider is, never from what was saved of it before, so that no record from elsewhere
- * can make a provider that nobody may change.
+ * What may be done with a provider. That follows from what the provider is, never from what was saved of it
+ * before, so that no record from elsewhere can make a provider that nobody may change.
  */
 export function resolveProviderCapabilities({
   vendor,
@@ -49,7 +49,7 @@ export function getProtocolForAdapter(adapter: AiAdapter): string {
   return adapter === 'gemini_native' ? 'google' : 'openai_compatible';
 }
 
-/** Enough of a key for its owner to know it again. */
+/** Both ends of a key, which are enough for its owner to know it again. */
 export function getApiKeyPreview(apiKey: string | null | undefined): string {
   if (!apiKey) return '';
   return apiKey.length <= 8 ? '****' : `${apiKey.slice(0, 4)}****${apiKey.slice(-4)}`;

@@ -111,7 +111,7 @@ test.each([
   await client.close();
 });
 
-/** Accepts connections and never says a word. */
+/** A server that accepts connections and never says a word. */
 async function startSilentServer() {
   const sockets: Socket[] = [];
   const server = createServer((socket) => sockets.push(socket.on('error', () => {})));

@@ -10,18 +10,27 @@ import { undici } from './http_library';
 import { type AiRoute, createAiNetworkConfig } from './network';
 import { type AiFailure, type AiHeaders, withoutSecret } from './provider_error';
 
-/** A model may think for minutes before it says anything, and between two words. */
+/**
+ * After so long a silence a request fails. A model may think for minutes before it says anything, and between
+ * two words.
+ */
 export const SILENCE_LIMIT_MS = 300_000;
 const MAX_PROVIDER_ERROR_BYTES = 65_536;
 const MOST_REDIRECTS = 5;
-/** A list of models has some kilobytes. What goes on and on is none, and would fill the memory. */
+/**
+ * No answer in one piece is longer: a list of models has some kilobytes. One that goes on and on would fill
+ * the memory.
+ */
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
-/** Whoever ends an answer properly does so with its last word; its connection then serves the next request. */
+/**
+ * How long a service may take to end its answer after the last event. If it does, the connection serves the
+ * next request.
+ */
 const END_LIMIT_MS = 1000;
 
 export interface AiRequest {
   url: string;
-  /** A later one replaces an earlier one of the same name, whatever its case. */
+  /** A later header replaces an earlier one of the same name, whatever its case. */
   headers: Record<string, string>;
   /** The key or token in the headers, which is masked wherever an answer repeats it. */
   secret: string;
@@ -30,10 +39,10 @@ export interface AiRequest {
   signal?: AbortSignal;
 }
 
-/** A good answer while it arrives. */
+/** A successful answer while it arrives. */
 export interface AiAnswer {
   headers: AiHeaders;
-  /** Unpacked. */
+  /** The content, already unpacked. */
   body: AsyncIterable<Buffer>;
 }
 
@@ -53,8 +62,8 @@ export class AiRequestError extends Error implements AiFailure {
 }
 
 /**
- * Talks to one provider, through the proxy and the name lookup that belong to it. A stop is heard at once and
- * fails with the signal's own reason; every other failure of the way is an `AiRequestError`.
+ * Talks to one provider, through the proxy and the name lookup that belong to it. If the signal fires, the
+ * request fails at once with the signal's own reason. Every other failure on the way is an `AiRequestError`.
  */
 export class AiClient {
   private readonly dispatcher: Dispatcher;
@@ -66,12 +75,12 @@ export class AiClient {
     this.dispatcher = createAiNetworkConfig(provider, limits.reachMs);
   }
 
-  /** Ends whatever is under way too. */
+  /** Ends all connections, with whatever is under way on them. */
   async close(): Promise<void> {
     await this.dispatcher.destroy();
   }
 
-  /** The whole answer as a JSON value, or as text when it is none. */
+  /** The whole answer as a JSON value, or as text if it isn't JSON. */
   async read(asked: AiRequest): Promise<unknown> {
     const answer = await this.stream(asked, ({ body }) => readText(body));
     return parseJson(answer) ?? answer;
@@ -80,7 +89,7 @@ export class AiClient {
   /** Hands a good answer to `take`, which may stop reading when it has enough. */
   async stream<Result>(asked: AiRequest, take: (answer: AiAnswer) => Promise<Result>): Promise<Result> {
     const answer = await this.send(asked);
-    // Whoever reads hears of a failure; once nobody does, it is none of the program's.
+    // A failure reaches the code that reads the body. When nobody reads any more, it doesn't matter.
     const body = unpack(answer).on('error', () => {});
     try {
       if (answer.statusCode < 200 || answer.statusCode >= 300) {
@@ -97,7 +106,10 @@ export class AiClient {
     }
   }
 
-  /** Another origin never gets the key: its answer stands as the redirect that it is. */
+  /**
+   * Follows redirects within one origin. Another origin never gets the key, so a redirect there is given as
+   * the answer.
+   */
   private async send(asked: AiRequest): Promise<Dispatcher.ResponseData> {
     const { url, headers, body, signal } = asked;
     const silenceMs = this.limits.silenceMs ?? SILENCE_LIMIT_MS;
@@ -130,13 +142,18 @@ export class AiClient {
   }
 }
 
-/** Names count whatever their case, and a later header takes the place of an earlier one. */
+/**
+ * Merges headers. The case of their names doesn't matter, and a later one takes the place of an earlier one.
+ */
 function mergeHeaders(...lists: Record<string, string>[]): Record<string, string> {
   const entries = lists.flatMap((headers) => Object.entries(headers));
   return Object.fromEntries(entries.map(([name, value]) => [name.toLowerCase(), value]));
 }
 
-/** A gateway may ask for a login ahead of the key. People write a percent sign as it is. */
+/**
+ * The login that stands in an address, as a gateway may ask for one ahead of the key. People may have written
+ * a percent sign there as it is.
+ */
 function loginOf({ username, password }: URL): Record<string, string> {
   if (!username) return {};
   const login = `${decode(username)}:${decode(password)}`;
@@ -156,14 +173,14 @@ const UNPACKERS: Record<string, () => Duplex> = {
   br: createBrotliDecompress,
 };
 
-/** Gateways pack answers without being asked. What is in no known packing is left as it is. */
+/** Gateways pack answers without being asked. An answer in an unknown packing is left as it is. */
 function unpack({ headers, body }: Dispatcher.ResponseData): Readable {
   const packings = String(headers['content-encoding'] ?? '')
     .toLowerCase()
     .split(',');
   return packings.reduceRight<Readable>((packed, name) => {
     const unpacker = UNPACKERS[name.trim()]?.();
-    // A failure reaches whoever reads the last of them.
+    // A failure reaches the code that reads the last of these streams.
     return unpacker ? pipeline(packed, unpacker, () => {}) : packed;
   }, body);
 }
@@ -193,7 +210,7 @@ async function refused(
   });
 }
 
-/** Up to a length that no answer in one piece has. */
+/** Reads an answer in one piece, and fails if it is longer than any can be. */
 export async function readText(body: AsyncIterable<Buffer>): Promise<string> {
   const parts: Buffer[] = [];
   let length = 0;
@@ -205,7 +222,7 @@ export async function readText(body: AsyncIterable<Buffer>): Promise<string> {
   return new TextDecoder().decode(Buffer.concat(parts));
 }
 
-/** What has arrived counts, also when the rest never does; a page of any length is cut. */
+/** Reads the text of a refusal. If its rest never arrives, what has arrived counts. A long page is cut. */
 async function readErrorBody(body: AsyncIterable<Buffer>): Promise<string> {
   const decoder = new TextDecoder();
   let content = '';
@@ -217,12 +234,12 @@ async function readErrorBody(body: AsyncIterable<Buffer>): Promise<string> {
       if (left < 0) return `${content.trim()}\n${say('AI_REST_LEFT_OUT')}`;
     }
   } catch {
-    // The status tells enough.
+    // If the text can't be read to its end, the status tells enough.
   }
   return (content + decoder.decode()).trim();
 }
 
-/** The library's own codes, by the names that the system has for the same. */
+/** The system's names for what the library has codes of its own for. */
 const NETWORK_CODES: Record<string, string> = {
   UND_ERR_CONNECT_TIMEOUT: 'ETIMEDOUT',
   UND_ERR_HEADERS_TIMEOUT: 'ETIMEDOUT',
@@ -231,7 +248,7 @@ const NETWORK_CODES: Record<string, string> = {
   EPIPE: 'ECONNRESET',
 };
 
-/** A request or an answer that the network has lost; a stop stays what it is. */
+/** The error for a request or an answer that the network has lost. The reason of a stop stays what it is. */
 function lost({ url, secret, signal }: AiRequest, error: unknown, isBroken = false): unknown {
   const isLate = error instanceof Error && error.name === 'TimeoutError';
   if (signal?.aborted && error === signal.reason && !isLate) return error;

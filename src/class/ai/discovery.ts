@@ -1,4 +1,4 @@
-/** Which models a provider has. */
+/** Finds out which models a provider has. */
 import { requireHandle } from '../../common/common';
 import { say } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
@@ -21,15 +21,15 @@ import { migrateLegacyProviders } from './upkeep';
 
 export const AI_MODEL_DISCOVERY_TIMEOUT_MS = 30_000;
 
-/** After these the next try may well succeed. */
+/** After these errors the next try may well succeed. */
 const TRANSIENT_CODES = [
   ...['ECONNABORTED', 'ETIMEDOUT', 'ECONNRESET', 'EHOSTUNREACH', 'ENETUNREACH', 'EPIPE'],
   ...['EAI_AGAIN', 'ENODATA'],
 ];
 
 /**
- * Proposes models and saves none: the provider's own list, or the built-in ones when that can't be had. With `fields`
- * it asks the way the provider would once they are saved, so that a wrong key never replaces one that works; a new
+ * Proposes models and saves none: the provider's own list, or the built-in ones if that can't be had. With
+ * `fields` it asks as if these were saved already, so that a wrong key never replaces one that works. A new
  * provider has no id yet.
  */
 export async function discoverModels(
@@ -119,11 +119,14 @@ const AUTH_HEADERS: Record<AiVendorTemplate['modelsAuth'], (key: string) => Reco
   'x-goog-api-key': (key) => ({ 'x-goog-api-key': key }),
 };
 
-/** A gateway takes the key as the vendor does that it relays to. */
+/** A gateway takes the key in the same way as the vendor that it relays to. */
 const headersFor = ({ vendor }: FilledProvider, key: string) =>
   AUTH_HEADERS[getVendorTemplate(vendor)?.modelsAuth ?? 'bearer'](key);
 
-/** A gateway may name the models that it has; what the agent can't work with is not offered. */
+/**
+ * The models that are proposed without the provider's list. For a gateway, the person may have named them;
+ * those that the agent can't work with are left out.
+ */
 function fallbackCandidates({ vendor, supportedModels }: FilledProvider): AiModelCandidate[] {
   const known = modelsOf(vendor);
   const configured = parseStringArray(supportedModels);
@@ -153,7 +156,7 @@ export function mapDiscoveredModels(vendor: string, remoteModels: unknown[]): Ai
   return [...found.values()].toSorted((one, other) => place(one) - place(other));
 }
 
-/** Every service has names of its own for them. */
+/** The size of a model has another name with every service. */
 const WINDOW_FIELDS = [
   ...['max_input_tokens', 'inputTokenLimit', 'context_length', 'context_window', 'max_model_len'],
   ...['max_context_length', 'n_ctx', 'n_ctx_train'],

@@ -9,10 +9,16 @@ const AI_ENDPOINT_SUFFIXES = {
 } as const;
 
 const ENDPOINT = new RegExp(`(${Object.values(AI_ENDPOINT_SUFFIXES).join('|')})$`, 'i');
-/** Such as /v1, /v4, /v1beta1, or a root that speaks the common protocol. */
+/**
+ * Ends of addresses that need no version any more: /v1, /v4 or /v1beta1, or a root that speaks the common
+ * protocol.
+ */
 const VERSION_ROOT = /\/(v\d+([a-z]+\d*)?|openai)$/i;
 
-/** People paste the origin, the root of a version or the address of another endpoint; all lead to the right one. */
+/**
+ * The address of an endpoint. People paste the origin, the root of a version or the address of another
+ * endpoint, and all lead to the right one.
+ */
 export function resolveAiEndpoint(
   baseUrl: string | null | undefined,
   kind: keyof typeof AI_ENDPOINT_SUFFIXES,
@@ -26,7 +32,9 @@ export function resolveAiEndpoint(
   });
 }
 
-/** Without slashes at its end; a query stays, which a gateway may need. */
+/**
+ * Changes the path of an address, without the slashes at its end. A query stays, since a gateway may need it.
+ */
 export function changePath(address: string, change: (path: string) => string): string {
   const end = address.search(/[?#]/);
   if (end < 0) return change(withoutTrailingSlashes(address));
@@ -52,7 +60,7 @@ export function resolveAccountProviderEndpoints({ chatPath, modelsPath }: AiAcco
   };
 }
 
-/** A pattern would try again at every slash of a long row. */
+/** This is a loop, as a pattern would try again at every slash of a long row. */
 function withoutTrailingSlashes(text: string): string {
   let end = text.length;
   while (text[end - 1] === '/') end -= 1;

@@ -1,7 +1,7 @@
 /** Lists of texts, as columns and people write them. */
 import { parseJson } from '../parse_json';
 
-/** From a list, its JSON text, or names between commas. Any other JSON value is an empty list. */
+/** Reads a list, its JSON text, or names between commas. Any other JSON value is an empty list. */
 export function parseReasoningEfforts(value: unknown): string[] {
   return listOf(value).filter(Boolean) as string[];
 }
@@ -20,7 +20,7 @@ function listOf(value: unknown): unknown[] {
 
 const PREFERRED_EFFORTS = ['medium', 'high', 'max', 'low', 'minimal', 'none', 'auto'];
 
-/** How hard a model is asked to think; empty when it can't be told. */
+/** Chooses how hard a model is asked to think; empty if it can't be told. */
 export function selectReasoningEffort(value: unknown): string {
   const efforts = parseReasoningEfforts(value);
   return PREFERRED_EFFORTS.find((effort) => efforts.includes(effort)) ?? efforts[0] ?? '';

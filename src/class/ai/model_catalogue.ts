@@ -124,7 +124,7 @@ export const AI_MODEL_TEMPLATES: AiModelTemplate[] = [
   ]),
 ];
 
-/** No longer offered, yet saved settings and gateways may still name them. */
+/** Models that are no longer offered. Saved settings and gateways may still name them. */
 export const AI_COMPATIBLE_MODEL_TEMPLATES: AiModelTemplate[] = [
   ...agentModels('openai', { contextWindow: 400_000, maxOutputTokens: 128_000, supportVision: 1 }, [
     ['gpt-5.2-codex', 'GPT-5.2 Codex', 'low medium high xhigh'],

@@ -1,11 +1,11 @@
-/** What the name of a model tells, whoever offers it: gateways and clouds write the same model in many ways. */
+/** Compares models by their names, since gateways and clouds write the same model in many ways. */
 
-/** Such as "us.anthropic." */
+/** The region and the maker ahead of a name, such as "us.anthropic." */
 const REGION_AND_MAKER = /^([a-z]+(-[a-z]+)*\.)+(?=[a-z])/;
-/** Of one day's state of a model, or of the newest. */
+/** The end of a name that stands for one day's state of a model, or for the newest. */
 const STATE = /-(\d{4}-\d\d-\d\d|\d{8}|\d{6}|\d{4}|latest|v\d+)$/;
 
-/** Without its maker's name, its day and its variant, and with one way to write a version. */
+/** The name of a model without its maker, its day and its variant, and with one way to write a version. */
 export function plainModelName(model: string): string {
   const name = model.trim().toLowerCase().split('/').at(-1) ?? '';
   const bare = (name.split(/[:@]/)[0] ?? '').replace(REGION_AND_MAKER, '').replaceAll('.', '-');
@@ -13,8 +13,8 @@ export function plainModelName(model: string): string {
 }
 
 /**
- * The one of the names whose model this is, or whose variant. Another version is another model: "x-4-8" is no variant of
- * "x-4".
+ * Finds the name that means this model, or the one of which it is a variant. Another version is another
+ * model: "x-4-8" is no variant of "x-4".
  */
 export function familyIn<Name extends string>(names: readonly Name[], model: string): Name | undefined {
   const asked = plainModelName(model);

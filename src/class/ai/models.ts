@@ -37,7 +37,7 @@ export function listModels(providerId: string): AiModelRecord[] {
   return modelsOfProvider(database, readProvider(database, providerId).id);
 }
 
-/** Exactly the picked models are switched on from now; the others stay saved, for whatever refers to them. */
+/** Switches on exactly the picked models. The others stay saved, for whatever refers to them. */
 export function selectModels(providerId: string, picks: AiModelPick[]): AiModelRecord[] {
   migrateLegacyProviders();
   return requireHandle('dataSource').transaction((tx) => {
@@ -83,7 +83,7 @@ function pickModel(
     remark: saved?.remark ?? '',
     sort: saved?.sort ?? nextModelSort(tx, providerId),
     ...capabilitiesOf(template, { ...saved, supportStream: 1 }),
-    // A gateway or a server of one's own may take less than the model could.
+    // The provider's own limits count: a gateway or a server of one's own may take less than the model could.
     ...(contextWindow && { contextWindow }),
     ...(maxOutputTokens && { maxOutputTokens }),
     reasoningEfforts: JSON.stringify(template?.reasoningEfforts ?? DEFAULT_EFFORTS),
@@ -93,7 +93,10 @@ function pickModel(
   return id;
 }
 
-/** What the program knows of a model stands over what anybody says; only models that call tools are of use. */
+/**
+ * What a model can do. What the program knows of it counts more than what anybody says. Every model is taken
+ * to call tools, as others are of no use.
+ */
 function capabilitiesOf(template: AiModelTemplate | undefined, said: AiModelFields) {
   const known = template ?? said;
   return {
@@ -123,7 +126,7 @@ export function addModel(fields: AiModelFields, givenId?: string, restore = fals
   });
 }
 
-/** A model that has been retired can always be switched off. */
+/** A retired model can't be switched on, but it can always be switched off. */
 export function updateModel(id: string, fields: AiModelFields, restore = false): AiModelRecord {
   migrateLegacyProviders();
   return requireHandle('dataSource').transaction((tx) => {
@@ -144,7 +147,7 @@ export function deleteModel(id: string, restore = false): void {
   });
 }
 
-/** From another device a model may arrive ahead of its provider's new vendor. */
+/** The row for a saved model. One from another device may arrive before its provider's new vendor does. */
 function fillModel(fields: AiModelFields, provider: AiProviderRow, restore: boolean, saved?: AiModelRecord) {
   const { id: providerId } = provider;
   const vendor = (restore && fields.vendor) || provider.vendor;
@@ -183,7 +186,7 @@ function requireModelOf(tx: Transaction, providerId: string, modelId: string): A
   return model;
 }
 
-/** Changes one of a provider's models; its default follows when it can't stay. */
+/** Changes one of a provider's models. If it can't stay the default one, another takes its place. */
 export function updateModelOf(providerId: string, modelId: string, fields: AiModelFields): AiModelRecord {
   return requireHandle('dataSource').transaction((tx) => {
     requireModelOf(tx, providerId, modelId);
@@ -201,7 +204,7 @@ export function deleteModelOf(providerId: string, modelId: string): void {
   });
 }
 
-/** The agent begins with it; it calls tools, so the model has to. */
+/** Sets the model that the agent begins with. The agent calls tools, so the model has to. */
 export function setDefaultModel(providerId: string, modelId: string): AiModelRecord {
   migrateLegacyProviders();
   return requireHandle('dataSource').transaction((tx) => {

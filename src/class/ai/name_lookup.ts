@@ -16,13 +16,13 @@ type Family = 4 | 6;
 interface NameAddress {
   address: string;
   family: Family;
-  /** In seconds. */
+  /** For how many seconds the address holds. */
   ttl: number;
 }
 
 export type ResolveName = (hostname: string, family?: Family) => Promise<NameAddress[]>;
 
-/** The hosts of each vendor whose addresses the public resolver is asked for, and nobody else. */
+/** For the hosts of these vendors, only the public resolver is asked. */
 const GUARDED_HOSTS = new Map(
   AI_VENDOR_TEMPLATES.filter(({ dnsPolicy }) => dnsPolicy === 'cloudflare_doh').map((template) => [
     template.vendor,
@@ -57,7 +57,7 @@ export function createAiLookup(
   resolveViaDoh: ResolveName = createCloudflareDohResolver(directAgent()),
   systemLookup: LookupFunction = askSystem as LookupFunction,
 ): LookupFunction {
-  /** Which address comes next, so that connections spread over all of them. */
+  /** For each host, the address that comes next, so that connections spread over all of them. */
   const turns = new Map<string, number>();
 
   async function findAddresses(hostname: string, family: Family | undefined): Promise<NameAddress[]> {
@@ -92,7 +92,7 @@ export function createAiLookup(
   };
 }
 
-/** Asks the public resolver. What it has said holds for as long as it says. */
+/** Makes a function that asks the public resolver, and keeps each answer for as long as that allows. */
 export function createCloudflareDohResolver(dispatcher: Dispatcher): ResolveName {
   const known = new Map<string, { expiresAt: number; addresses: NameAddress[] }>();
   const underWay = new Map<string, Promise<NameAddress[]>>();
@@ -165,7 +165,7 @@ async function fetchCloudflareDoh(
   return [...addresses.values()];
 }
 
-/** In seconds. */
+/** For how many seconds a record holds. */
 function lifetime(value: unknown): number {
   const seconds = Number(value ?? 1);
   return Number.isNaN(seconds) ? 60 : Math.max(1, seconds);
@@ -174,5 +174,5 @@ function lifetime(value: unknown): number {
 /** One connection to the resolver serves every provider that has no proxy. */
 const directAgent = lazy(() => new (undici().Agent)({ connect: nameServiceTls() }));
 
-/** The resolver is reached by its number, and its certificate is for its name. */
+/** The resolver is reached by its IP address, while its certificate is for its name. */
 export const nameServiceTls = () => ({ servername: buildSettings.nameService.host });

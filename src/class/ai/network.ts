@@ -13,10 +13,10 @@ import { createAiLookup, createCloudflareDohResolver, isGuarded, nameServiceTls 
 
 export type AiRoute = Pick<AiProviderRow, 'source' | 'vendor' | 'proxyType' | 'proxyId'>;
 
-/** Looking the name up, a proxy's consent and TLS together. */
+/** The time limit for the name lookup, the way through a proxy and TLS together. */
 const REACH_LIMIT_MS = 10_000;
 
-/** How requests to a provider go out. Whoever asks closes it. */
+/** The way on which requests to a provider go out. The caller has to close it. */
 export function createAiNetworkConfig(provider: AiRoute, reachLimitMs = REACH_LIMIT_MS): Dispatcher {
   const { Agent, buildConnector } = undici();
   const proxy = findAiProxy(requireHandle('dataSource'), provider.proxyType, provider.proxyId);
@@ -26,17 +26,23 @@ export function createAiNetworkConfig(provider: AiRoute, reachLimitMs = REACH_LI
   return new Agent({ connect: within(reachLimitMs, connect) });
 }
 
-/** What a proxy is asked for. It may know more names than this machine, so most are for it to find. */
+/**
+ * Gives the address that a proxy is asked for. The proxy may know more names than this machine, so most are
+ * left for it to find.
+ */
 function addressFinder(provider: AiRoute, proxy: ProxyServer): (host: string) => Promise<string> {
   if (proxy.type !== 'socks5') return async (host) => host;
   const toResolver = proxyConnector(proxy, async (host) => host, nameServiceTls());
-  // One question, one connection, since nobody closes it.
+  // Each question has a connection of its own, since nobody closes this way.
   const resolver = createCloudflareDohResolver(new (undici().Agent)({ connect: toResolver, pipelining: 0 }));
   const lookup = promisify(createAiLookup(provider, resolver));
   return async (host) => (isGuarded(provider, host) ? String(await lookup(host, {})) : host);
 }
 
-/** Each step on the way can be silent. What still opens afterwards is closed. */
+/**
+ * Limits the time of a connector, since each step on the way can be silent. What still opens afterwards is
+ * closed.
+ */
 function within(limitMs: number, connect: buildConnector.connector): buildConnector.connector {
   return (options, callback) => {
     let isLate = false;

@@ -6,23 +6,23 @@ import { parseJson } from '../parse_json';
 const MAX_PROVIDER_ERROR_CHARS = 4096;
 const MAX_PROVIDER_MESSAGE_CHARS = 500;
 const MAX_RAW_CHARS = 1000;
-/** Whoever is asked to wait longer does better to come back later. */
+/** No wait is longer, whatever the provider asks for: the person does better to come back later. */
 const MAX_PROVIDER_RETRY_DELAY_MS = 600_000;
-/** A rate limit, and two ways to say that there is too much to do. */
+/** The statuses of a busy service: a rate limit, and two ways to say that there is too much to do. */
 const BUSY_STATUSES = [429, 503, 529];
 
 export type AiHeaders = Record<string, string | string[] | undefined>;
 
-/** Whatever is known of a request that failed. */
+/** What is known of a request that failed. */
 export interface AiFailure {
-  /** 0 or missing when no answer came. */
+  /** 0 or missing if no answer came. */
   status?: number;
   statusText?: string;
   headers?: AiHeaders;
-  /** The answer: a JSON value, or text that is none. */
+  /** The answer: a JSON value, or text if it isn't JSON. */
   body?: unknown;
   url?: string;
-  /** Of the network, such as ECONNRESET. */
+  /** An error code of the network, such as ECONNRESET. */
   code?: unknown;
   message?: string;
 }
@@ -105,7 +105,7 @@ function formatProviderError(
     .join('\n');
 }
 
-/** Vendors agree on no form; gateways put their own around it. */
+/** Reads what a provider says of an error. Vendors agree on no form, and gateways put their own around it. */
 function readProviderError(body: unknown): { code: string; type: string; message: string; raw: unknown } {
   if (!body) return { code: '', type: '', message: '', raw: body };
   const value = typeof body === 'string' ? parseJson(body) : body;
@@ -138,7 +138,7 @@ export function redactProviderText(text: string): string {
   return text.replace(TOKEN, '$1****').replace(SECRET, '$1****').slice(0, MAX_PROVIDER_ERROR_CHARS);
 }
 
-/** For a key that is known: a service may repeat it anywhere, also as it stands in an address or in JSON. */
+/** Masks a known key. A service may repeat it anywhere, also as it stands in an address or in JSON. */
 export function withoutSecret(text: string, secret: string): string {
   if (!secret) return text;
   const written = [secret, encodeURIComponent(secret), secret.replaceAll('/', '\\/')];
@@ -177,7 +177,7 @@ function getProviderRetryDelayMs(headers: AiHeaders, raw: unknown): number | und
   return delay > 0 ? Math.min(Math.ceil(delay), MAX_PROVIDER_RETRY_DELAY_MS) : undefined;
 }
 
-/** Seconds, or the time when the wait is over. */
+/** Reads a number of seconds, or the time when the wait is over. */
 export function parseRetryAfterMs(text: string): number {
   if (/^\d+(\.\d+)?$/.test(text)) return Number(text) * 1000;
   return Math.max(0, Date.parse(text) - Date.now() || 0);
@@ -185,7 +185,7 @@ export function parseRetryAfterMs(text: string): number {
 
 const UNIT_MS: Record<string, number> = { ms: 1, s: 1000, m: 60_000, h: 3_600_000 };
 
-/** Such as "1m30s"; 0 for whatever is no duration. */
+/** Reads a duration such as "1m30s"; 0 for anything else. */
 export function parseDurationMs(text: string): number {
   const compact = text.toLowerCase().replace(/\s/g, '');
   if (!/^(\d+(\.\d+)?(ms|s|m|h))+$/.test(compact)) return 0;

@@ -14,7 +14,7 @@ beforeEach(() => {
 });
 afterEach(() => data.close());
 
-/** What comes of forms that are sent one after the other: the provider, or why the last one is refused. */
+/** Sends forms one after the other. Gives the provider, or why the last form is refused. */
 async function save(...forms: AiProviderFields[]): Promise<AiProviderView | string> {
   let id = '';
   let answer: Awaited<ReturnType<typeof AiProvider.add>> | undefined;

@@ -1,4 +1,4 @@
-/** What a form, or another device, says of a provider, and the row that comes of it. */
+/** Turns what a form, or another device, says of a provider into the row that is saved. */
 import { Refusal } from '../../common/errors';
 import { say, sayNames } from '../../common/say';
 import {
@@ -22,7 +22,7 @@ import { findAiProxy } from './network';
 import { getBrandTemplate } from './templates';
 import { AI_RELAY_TEMPLATES, AI_VENDORS, isAccountProviderVendor } from './vendor_catalogue';
 
-/** In characters: the icon travels to other devices with the record. */
+/** The longest icon, in characters: it travels to other devices with the record. */
 const LONGEST_ICON = 256 * 1024;
 const ICON = new RegExp(
   `^(builtin:(${AI_VENDORS.join('|')})|data:image/(png|jpeg|webp);base64,[A-Za-z0-9+/]+={0,2})$`,
@@ -104,7 +104,10 @@ export function fillProvider(
   return filled;
 }
 
-/** The same for a saved one: its vendor may change, but a gateway stays one, and so does a vendor's own. */
+/**
+ * The same for a saved provider. Its vendor may change, but a gateway stays a gateway, and a vendor's own
+ * service stays one.
+ */
 export function fillChange(
   tx: Transaction,
   saved: AiProviderRow,
@@ -119,7 +122,7 @@ export function fillChange(
   return fillProvider(tx, { ...given, vendor, source, relayTemplateId }, saved, false);
 }
 
-/** What a provider needs before it can be the current one. */
+/** Throws if something is missing that a provider needs before it can be the current one. */
 export function requireComplete(provider: FilledProvider): void {
   const needsKey = resolveProviderCapabilities(provider).authMode === 'api_key';
   const missing: string[] = [];
@@ -133,7 +136,10 @@ export function requireComplete(provider: FilledProvider): void {
   throw new Refusal(say('AI_ENABLE_NEEDS_FIELDS', { fields: sayNames(missing) }));
 }
 
-/** Nothing of the old vendor may go to the new one, least of all its key. */
+/**
+ * Requires a new key and new addresses when the vendor changes: nothing of the old vendor may go to the new
+ * one, least of all its key.
+ */
 function assertVendorChangeSnapshot(fields: AiProviderFields): void {
   if (!fields.apiKey?.trim()) throw new Refusal(say('AI_VENDOR_NEEDS_NEW_KEY'));
   const { adapter, endpointMode, protocol, modelsUrl } = fields;
@@ -175,13 +181,13 @@ type Addresses = Pick<
 >;
 
 /**
- * The vendor's own addresses or the person's. An address that is entered is always the person's, also an empty
- * one; a field that is missing keeps what is saved.
+ * Chooses between the vendor's own addresses and the person's. An address that is entered is always the
+ * person's, even an empty one. A field that is missing keeps what is saved.
  */
 function chooseAddresses(form: Form, source: string, isFull: boolean, restore: boolean): Addresses {
   const { fields, saved, template } = form;
   const endpointSource = fields.endpointSource === undefined ? undefined : requireEndpointSource(fields);
-  // Another device names the vendor's own address, too.
+  // The records of another device name the vendor's own address, too, which nobody has entered.
   const isGiven = (isFull ? fields.chatCompletionsUrl : fields.baseUrl) !== undefined;
   const isEntered = isGiven && !(restore && endpointSource === 'preset');
   const wantsPreset = endpointSource ? endpointSource === 'preset' : !!fields.endpointOptionId?.trim();
@@ -228,7 +234,9 @@ function chooseOption({ fields, saved, template }: Form): string {
   return template.officialBaseUrlOptions?.some(({ id }) => id === wanted) ? wanted : '';
 }
 
-/** At another origin the key would go to a second service. */
+/**
+ * The address of the list must have the same origin: at another one, the key would go to a second service.
+ */
 function resolveCustomModelsUrl(reference: string, requested = ''): string {
   return isSameOrigin(requested, reference) ? requested.trim() : resolveAiEndpoint(reference, 'models');
 }
@@ -253,7 +261,9 @@ function requireIcon(icon: string): string {
   return icon;
 }
 
-/** One that another device names may have been deleted since; the provider then waits for another choice. */
+/**
+ * A proxy that another device names may have been deleted since. The provider then waits for another choice.
+ */
 function chooseProxy(tx: Transaction, { fields, saved }: Form, restore: boolean) {
   const proxyType = fields.proxyType ?? saved?.proxyType ?? 0;
   const proxyId = fields.proxyId ?? saved?.proxyId ?? '';

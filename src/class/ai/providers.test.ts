@@ -25,7 +25,7 @@ async function add(fields: object = {}): Promise<string> {
 const queued = () => data.queued().map(({ table, action, value }) => `${table} ${action} ${value.id}`);
 const error = async (result: Promise<{ ok: boolean; error?: string }>) => (await result).error;
 
-/** The ids of those that are current, and how many there are in all. */
+/** The ids of the current providers, and the number of all. */
 async function current(): Promise<[string[], number]> {
   const listed = await AiProvider.list();
   const providers = listed.ok ? listed.data : [];
@@ -62,7 +62,7 @@ test('one provider is current, and which one is told to no other device', async 
   expect(data.queued().map(({ value }) => 'enabled' in value)).toEqual([false, false]);
   expect(await AiProvider.deactivate(two)).toMatchObject({ data: { enabled: 0 } });
   expect((await current())[0]).toEqual([one]);
-  // Nobody is signed in, and it is current all the same.
+  // Nobody is signed in, and the account's provider is current all the same.
   expect(await AiProvider.activate(ACCOUNT)).toMatchObject({ data: { enabled: 1, models: [] } });
   expect((await current())[0]).toEqual([ACCOUNT]);
   await AiProvider.deactivate(ACCOUNT);

@@ -24,7 +24,9 @@ import {
 } from './saved_rows';
 import { migrateLegacyProviders } from './upkeep';
 
-/** A model that the account's service names later than this is found at the next look. */
+/**
+ * How long to wait for the model of the account's service. If it comes later, it is found at the next look.
+ */
 const MODEL_PATIENCE_MS = 2000;
 
 /** A provider as the page may see it: the key stays here, and only its ends show which one it is. */
@@ -39,7 +41,10 @@ function viewOf(provider: AiProviderRow, models: AiModelRecord[] = []): AiProvid
   };
 }
 
-/** A given id keeps a record that comes from another device; a saved provider of that id is replaced. */
+/**
+ * Adds a provider. A record from another device comes with its id, and replaces a saved provider that has the
+ * same one.
+ */
 export function addProvider(fields: AiProviderFields, givenId?: string, restore = false): AiProviderView {
   migrateLegacyProviders();
   return requireHandle('dataSource').transaction((tx) => {
@@ -69,7 +74,10 @@ export function updateProvider(id: string, given: AiProviderFields, restore = fa
   });
 }
 
-/** The person picks among the new vendor's models; what was picked on another device arrives by itself. */
+/**
+ * Hands the models of a provider over to its new vendor. The person picks among that vendor's models; what
+ * was picked on another device arrives by itself.
+ */
 function giveModelsTo(tx: Transaction, id: string, vendor: string, restore: boolean): void {
   if (!restore) updateRow(tx, AiProviderEntity, id, { defaultModelId: '' });
   for (const model of modelsOfProvider(tx, id)) {
@@ -92,7 +100,10 @@ export function deleteProvider(id: string, restore = false): void {
   });
 }
 
-/** Makes it the one that the agent works with on this device. The account's own gets its model now, when it has none. */
+/**
+ * Makes a provider the one that the agent works with on this device. If the account's own provider has no
+ * model, it gets one now.
+ */
 export async function activateProvider(id: string): Promise<AiProviderView> {
   migrateLegacyProviders();
   const provider = requireHandle('dataSource').transaction((tx) => {
@@ -103,7 +114,7 @@ export async function activateProvider(id: string): Promise<AiProviderView> {
     return saved;
   });
   if (isSystemLocked(provider)) {
-    // Without an account, or a network, it is current all the same.
+    // Without an account, or a network, the provider is current all the same.
     const synced = syncAccountProviderModels().catch(() => {});
     await Promise.race([synced, wait(MODEL_PATIENCE_MS, undefined, { ref: false })]);
   }
@@ -126,7 +137,7 @@ export function getProvider(id: string): AiProviderView {
 
 export const listProviders = () => viewsWhere(() => true);
 
-/** Those that the agent could work with, each with the models that are switched on. */
+/** The providers that the agent could work with, each with the models that are switched on. */
 export const listConfiguredProviders = () =>
   viewsWhere(({ apiKey, authMode }) => apiKey !== '' || authMode === 'account_token').map((provider) => ({
     ...provider,

@@ -46,14 +46,14 @@ export function assertMutable(provider: AiProviderRow, action: string): void {
   }
 }
 
-/** At most one provider is current. */
+/** Switches off all other providers, since at most one is current. */
 export function stopOthers(tx: Transaction, id: string): void {
   tx.update(AiProviderEntity).set({ enabled: 0 }).where(ne(AiProviderEntity.id, id)).run();
 }
 
 /**
- * What belongs to the cloud account's own provider stays on this device. `before` is the record as it was saved;
- * a new one has none.
+ * Queues a provider for the other devices, unless it is the cloud account's own, which stays on this one.
+ * `before` is the record as it was saved; a new one has none.
  */
 export function queueProvider(tx: Transaction, id: string, before?: AiProviderRow): void {
   const provider = readProvider(tx, id);
@@ -70,7 +70,10 @@ export function queueModel(tx: Transaction, id: string, before?: AiModelRecord):
   else addQueue('ai_model', 'insert', model, tx);
 }
 
-/** A default that names no usable model gives way to the first one that is; the agent needs tools. */
+/**
+ * If the default model can't be used, the first one that can takes its place. The agent needs one that calls
+ * tools.
+ */
 export function repairDefaultModel(tx: Transaction, providerId: string): void {
   const provider = findRow(tx, AiProviderEntity, providerId);
   if (!provider) return;

@@ -71,7 +71,7 @@ test('providers and their models reach other devices, and the account’s own st
   const key = laptop.do(() => findRow(requireHandle('dataSource'), AiProviderEntity, id)?.apiKey);
   expect(key).toBe('secret key');
 
-  // Another account knows none of it, until the person hands it over.
+  // Another account knows none of these records, until the person hands them over.
   laptop.signOut();
   await laptop.signIn('eve');
   laptop.do(() => selectModels(id, [{ model: 'deepseek-v4-pro' }]));

@@ -10,7 +10,7 @@ import { withBuiltinProviderTemplate } from './templates';
 import { migrateLegacyProviders } from './upkeep';
 import { isAccountProviderVendor } from './vendor_catalogue';
 
-/** Every installation makes the account's own provider for itself. */
+/** Whether a provider is the account's own, which every installation makes for itself. */
 const isOwn = (tx: Transaction, providerId: string | undefined) =>
   isAccountProviderVendor(findRow(tx, AiProviderEntity, providerId ?? '')?.vendor);
 

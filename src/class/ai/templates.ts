@@ -28,7 +28,7 @@ export const modelsOf = (vendor: string) =>
 export const getBrandTemplate = (vendor: string) =>
   AI_VENDOR_TEMPLATES.find((template) => template.vendor === vendor);
 
-/** The account's own service counts as a vendor too; where it is follows the cloud service. */
+/** The account's own service counts as a vendor, too. Its address follows from that of the cloud service. */
 export function getVendorTemplate(vendor: string): AiVendorTemplate | undefined {
   const account = AI_ACCOUNT_PROVIDER_TEMPLATES.find((template) => template.vendor === vendor);
   if (!account) return getBrandTemplate(vendor);
@@ -44,15 +44,15 @@ export function getVendorTemplate(vendor: string): AiVendorTemplate | undefined 
   };
 }
 
-/** Exactly this model: one whose name only begins alike may be able to do less. */
+/** Finds exactly this model: one whose name only begins alike may be able to do less. */
 export function getModelTemplate(vendor: string, model: string): AiModelTemplate | undefined {
   const isMeant = (template: AiModelTemplate) => template.vendor === vendor && template.model === model;
   return AI_MODEL_TEMPLATES.find(isMeant) ?? AI_COMPATIBLE_MODEL_TEMPLATES.find(isMeant);
 }
 
 /**
- * What is known of the model, or of the one that it is a variant of. A gateway has models of other vendors, too; its own
- * vendor's come first.
+ * Finds what is known of a model, or of the one that it is a variant of. A gateway has models of other
+ * vendors, too, but those of its own vendor come first.
  */
 export function findModelTemplate(vendor: string, model: string): AiModelTemplate | undefined {
   const exact = getModelTemplate(vendor, model);
@@ -71,8 +71,8 @@ export const getAgentAdapterForProvider = (vendor: string): AiAgentAdapter | und
   getVendorTemplate(vendor)?.agentAdapter;
 
 /**
- * A row of an earlier version as it is read: whatever belongs to the vendor comes from its template, and the
- * rest is the person's. Other rows are given back as they are.
+ * Completes a row of an earlier version: whatever belongs to the vendor comes from its template, and the rest
+ * is the person's. Other rows are given back as they are.
  */
 export function withBuiltinProviderTemplate(provider: AiProviderRow): AiProviderRow {
   const template = provider.builtin === 1 ? getVendorTemplate(provider.vendor) : undefined;

@@ -63,7 +63,7 @@ function settleCapabilities(): void {
   }
 }
 
-/** There is exactly one, and only the program writes it. */
+/** Makes sure that the account has exactly one provider, which only the program writes. */
 function ensureAccountProvider(template: AiAccountProviderTemplate): void {
   const database = requireHandle('dataSource');
   const { vendor, name, description, adapter, endpointMode, sort } = template;
@@ -91,7 +91,10 @@ function ensureAccountProvider(template: AiAccountProviderTemplate): void {
   }
 }
 
-/** A default whose model isn't there stays: the model may still be on its way from another device. */
+/**
+ * Gives providers without a default model their first one. A default whose model isn't there stays: the model
+ * may still be on its way from another device.
+ */
 function chooseDefaultModels(): void {
   const database = requireHandle('dataSource');
   for (const { id } of savedProviders().filter((provider) => !provider.defaultModelId)) {

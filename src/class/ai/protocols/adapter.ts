@@ -11,11 +11,11 @@ export interface AgentProviderConfig
     | ('name' | 'vendor' | 'baseUrl' | 'fullUrl' | 'chatCompletionsUrl')
     | ('organization' | 'project' | 'extraHeaders' | 'extraBody')
   > {
-  /** As the service wants it; empty for the account's own provider. */
+  /** The key as the service wants it; empty for the account's own provider. */
   apiKey: string;
-  /** Only of the account's own provider, which takes its token in place of a key. */
+  /** Only the account's own provider has this: it takes a token in place of a key. */
   accessTokenResolver?: AccountTokenResolver;
-  /** Goes through the provider's proxy and name lookup. */
+  /** Requests go through the provider's proxy and name lookup. */
   client: AiClient;
 }
 
@@ -40,8 +40,8 @@ export interface AiTool {
 }
 
 /**
- * What one protocol wants back unchanged with the next request, such as signed reasoning. An adapter reads only
- * its own and builds the turn anew from any other.
+ * What one protocol wants back unchanged with the next request, such as signed reasoning. An adapter reads
+ * only the state of its own protocol. With any other it builds the turn anew.
  */
 export interface AiProviderState {
   protocol: 'chat_completions' | 'openai_responses' | 'anthropic_messages' | 'gemini_native';
@@ -51,12 +51,12 @@ export interface AiProviderState {
 export interface AiMessage {
   role: 'system' | 'user' | 'assistant' | 'tool';
   content: string;
-  /** Of "tool": the call that is answered. */
+  /** For the role "tool": the call that is answered. */
   tool_call_id?: string;
-  /** Of "assistant", like the rest. */
+  /** Only the role "assistant" has this and the members below. */
   tool_calls?: AiToolCall[];
   reasoning_content?: string;
-  /** Comes from saved runs, so an adapter looks at it before it uses it. */
+  /** This comes from saved runs, so an adapter checks it before it uses it. */
   providerState?: unknown;
 }
 
@@ -66,26 +66,29 @@ export interface AiAdapterRequest {
   tools?: AiTool[];
   temperature?: number;
   topP?: number;
-  /** In tokens; 0 sets none. */
+  /** In tokens; 0 sets no limit. */
   maxOutputTokens?: number;
   /** What the model can still give beside this request, for protocols that want a limit in any case; 0 if unknown. */
   possibleOutputTokens?: number;
-  /** Such as "medium"; each protocol has its own way to say it, or none. */
+  /** How hard the model is to think, such as "medium". Each protocol has its own way to say it, or none. */
   reasoningEffort?: string;
   toolChoice?: unknown;
   responseFormat?: unknown;
-  /** Without whatever a service may not know, such as how hard the model is to think: it has refused the rest. */
+  /**
+   * Leaves out whatever a service may not know, such as how hard the model is to think. Set once the service
+   * has refused the full request.
+   */
   isPlain?: boolean;
 }
 
 export interface AiAdapterResult {
-  /** The answer's, empty when it has none. */
+  /** The id of the answer; empty if it has none. */
   id: string;
   model: string;
   content: string;
   reasoning: string;
   role: 'assistant';
-  /** In the service's own words. */
+  /** Why the answer has ended, in the service's own words. */
   finishReason: string;
   toolCalls: AiToolCall[];
   usage: AgentModelUsage;
@@ -94,7 +97,7 @@ export interface AiAdapterResult {
   providerState?: AiProviderState;
 }
 
-/** How an answer grows. The result holds, also where it says more than the pieces did. */
+/** Tells how an answer grows. If the result says more than the pieces did, the result counts. */
 export type AiStreamEvent =
   | { type: 'delta'; content: string }
   | { type: 'reasoning_delta'; reasoning: string }

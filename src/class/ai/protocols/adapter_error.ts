@@ -40,7 +40,7 @@ export const incompleteStream = (raw: Record<string, unknown>) =>
     raw,
   });
 
-/** The service has sent an error in place of the rest. It can be anything that a refusal can, a rate limit too. */
+/** The service has sent an error in place of the rest. It can be any kind of refusal, even a rate limit. */
 export function errorInStream(event: Record<string, unknown>): AiAdapterError {
   const { code } = isPlainRecord(event.error) ? event.error : event;
   const status = typeof code === 'number' && code >= 400 && code < 600 ? code : 0;

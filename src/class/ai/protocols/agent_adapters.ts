@@ -21,7 +21,7 @@ const AGENT_ADAPTER_FACTORIES: Record<AiAgentAdapter, new (config: AgentProvider
     kvai_chat: OpenAiCompatibleAdapter,
   };
 
-/** The vendor alone decides: a gateway speaks like the one that it relays to. */
+/** The vendor alone decides on the adapter: a gateway speaks like the vendor that it relays to. */
 export function createAgentProtocolAdapter(config: AgentProviderConfig): ProtocolAdapter {
   const adapter = getAgentAdapterForProvider(config.vendor);
   if (!adapter) throw new Refusal(say('AI_NO_AGENT_ADAPTER', { vendor: config.vendor || say('UNKNOWN') }));

@@ -40,7 +40,7 @@ afterEach(() => close());
 
 const question: AiMessage = { role: 'user', content: '看看这台服务器' };
 
-/** Asks, hands the tools' results over, and notes every event. */
+/** Asks a question, hands the tools' results over, and notes every event. */
 async function doTask(adapter: ProtocolAdapter, delivery: ModelAnswer) {
   const usage = { input: 120, output: 34 };
   service.script.push(
@@ -154,12 +154,13 @@ test.each(ADAPTERS)('%s: half an answer is none', async (_, Adapter) => {
     ],
     [{ ending: 'missing' }, { code: 'incomplete_stream', type: 'network_error' }],
     [{ text: '半', ending: limited }, limited],
-    // In the middle of a character, of whichever the protocol's own words leave.
+    // The answer breaks off in the middle of a character, at least for one of these lengths, whatever the
+    // protocol's own words take up.
     ...[1500, 1501, 1502].map((breakAfter): [ModelAnswer, object] => [
       { ...long, breakAfter },
       { code: 'econnreset', type: 'network_error' },
     ]),
-    // From a model that goes round in circles.
+    // Answers of a model that goes round in circles.
     ...[
       { text: endless },
       { reasoning: endless, text: '终于' },

@@ -1,11 +1,14 @@
-/** The text of an answer that should be JSON. People enter the address of a web page, and gateways show theirs. */
+/**
+ * Parses an answer that should be JSON. It may be a web page instead: people enter the address of one, and
+ * gateways show theirs.
+ */
 import { messageOf } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { AiAdapterError } from './adapter_error';
 
 const MOST_PREVIEW_CHARACTERS = 300;
 
-/** Whose address a person should have entered. */
+/** The service whose address a person should have entered. */
 export interface Endpoint {
   vendor: string;
   name: string;
@@ -33,7 +36,10 @@ export function parseAnswerText(text: string, url: string, endpoint: Endpoint): 
   }
 }
 
-/** Counts as a gateway's failure, which often passes: its pages look the same as those of a wrong address. */
+/**
+ * The error for a web page. It counts as a gateway's failure, which often passes, since such pages look the
+ * same as those of a wrong address.
+ */
 export const htmlAnswer = ({ name, example }: Endpoint, raw: Record<string, unknown>) =>
   new AiAdapterError({
     status: 502,

@@ -1,4 +1,4 @@
-/** What comes back in the Messages protocol. */
+/** Reads the answers of the Messages protocol. */
 import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 import type { AiAdapterResult, AiStreamEvent, AiToolCall } from './adapter';
@@ -7,10 +7,13 @@ import { countOf, parseArguments, recordOf, textOf } from './messages';
 
 type Block = Record<string, unknown>;
 
-/** No answer has as many. Beyond it the answer is something else, and would never end. */
+/** No answer has as many blocks. Beyond this it is something else, and would never end. */
 const MOST_BLOCKS = 1024;
 
-/** The answer ends in the middle: by its own limit, by the model's window, or because the service went no further. */
+/**
+ * Why an answer ends in the middle: by its own limit, by the model's window, or because the service went no
+ * further.
+ */
 const TOO_LONG = ['max_tokens', 'model_context_window_exceeded'];
 const UNFINISHED = [...TOO_LONG, 'refusal'];
 
@@ -25,7 +28,7 @@ export function readAnthropicAnswer(answer: unknown): AiAdapterResult {
   }
   const blocks = Array.isArray(message.content) ? message.content.filter(isPlainRecord) : [];
   const usage = recordOf(message.usage);
-  // They count beside the others.
+  // Cached tokens aren't a part of the other input tokens.
   const cachedTokens = countOf(usage.cache_read_input_tokens);
   const promptTokens =
     countOf(usage.input_tokens) + cachedTokens + countOf(usage.cache_creation_input_tokens);
@@ -43,7 +46,7 @@ export function readAnthropicAnswer(answer: unknown): AiAdapterResult {
       ...(cachedTokens > 0 && { cachedTokens }),
     },
     raw: answer,
-    // The service refuses an empty text, although it writes some.
+    // Empty texts are left out. The service writes some, but refuses to get them back.
     providerState: {
       protocol: 'anthropic_messages',
       content: blocks.filter(({ type, text }) => type !== 'text' || textOf(text).trim() !== ''),
@@ -59,12 +62,15 @@ const callOf = ({ id, name }: Block, input: unknown): AiToolCall => ({
 
 /** Puts a streamed answer together, event by event. */
 export class AnthropicStream {
-  /** By its last event, or by the one that says why the model has stopped. */
+  /**
+   * Whether the answer has come to its end. Its last event says so, or the one with the reason why the model
+   * has stopped.
+   */
   private isWhole = false;
   private readonly message: Record<string, unknown> = {};
-  /** By the places that the service gives them. */
+  /** The blocks by the places that the service gives them. */
   private readonly blocks = new Map<number, Block>();
-  /** By the place of their block; their arguments stand as the model wrote them. */
+  /** The calls by the places of their blocks. Their arguments stand as the model wrote them. */
   private readonly calls = new Map<number, AiToolCall>();
 
   constructor(
@@ -88,7 +94,7 @@ export class AnthropicStream {
     if (!this.isWhole) throw incompleteStream({ responseId: textOf(this.message.id) });
     for (const [index, call] of this.calls) {
       const block = this.blocks.get(index) ?? {};
-      // Gateways may give them with the call's first event, and nothing after it.
+      // Gateways may give the arguments with the call's first event, and nothing after it.
       call.function.arguments ||= JSON.stringify(block.input ?? {});
       this.blocks.set(index, { ...block, input: parseArguments(call.function.arguments) });
     }

@@ -1,4 +1,4 @@
-/** What a request says in the Messages protocol. */
+/** Builds the requests of the Messages protocol. */
 import { isPlainRecord } from '../../../rules/records';
 import { familyIn, plainModelName } from '../model_names';
 import type { AiAdapterRequest, AiMessage, AiTool } from './adapter';
@@ -6,18 +6,18 @@ import { markForCache } from './cache_marks';
 import { providerStateOf, systemTextOf, textOf } from './messages';
 import { withToldCalls } from './told_calls';
 
-/** These are told how long to think; every later one decides by itself. */
+/** These models are told how long to think; every later one decides by itself. */
 const EXTENDED_THINKING_MODELS = [
   ...['claude-opus-4-5', 'claude-sonnet-4-5', 'claude-haiku-4-5', 'claude-opus-4-1'],
   ...['claude-opus-4', 'claude-sonnet-4', 'claude-3-7-sonnet'],
 ];
-/** Of those, the ones that can also be told how hard to try. */
+/** The models above that can also be told how hard to try. */
 const EXTENDED_EFFORT_MODELS = ['claude-opus-4-5'];
-/** Of those, the ones that can think between two tool calls when they are asked to. */
+/** The models above that can think between two tool calls when they are asked to. */
 const INTERLEAVED_THINKING_MODELS = [
   ...['claude-opus-4-5', 'claude-sonnet-4-5', 'claude-opus-4-1', 'claude-opus-4', 'claude-sonnet-4'],
 ];
-/** The models before those don't think. */
+/** Models that are older than the ones above don't think. */
 const THOUGHTLESS_MODEL = /^claude-(3-(?!7)|[12]|instant)/;
 
 export const isInterleaving = (model: string) => familyIn(INTERLEAVED_THINKING_MODELS, model) !== undefined;
@@ -29,10 +29,10 @@ const THINKING_TOKENS: Record<string, number> = {
   xhigh: 32_768,
   max: 49_152,
 };
-/** The least that the service takes, and what is kept for the answer itself. */
+/** The service takes no smaller number of tokens for thinking, and as many are kept for the answer itself. */
 const MIN_THINKING_TOKENS = 1024;
 const DEFAULT_OUTPUT_TOKENS = { extended: 16_384, adaptive: 32_000 };
-/** Every model can give as many. */
+/** Every model can give an answer of so many tokens. */
 const PLAIN_OUTPUT_TOKENS = 4096;
 
 type Block = Record<string, unknown>;
@@ -58,13 +58,14 @@ export function anthropicBody(
     model,
     stream,
     max_tokens: outputTokens,
-    // Only work with tools goes on with the same beginning.
+    // Marks for the cache only help in work with tools, where the next request begins in the same way.
     ...(tools?.length && !isPlain
       ? markForCache(system, turns)
       : { messages: turns, ...(system && { system }) }),
     ...(tools?.length && { tools: tools.map(toolOf) }),
     ...extraBody,
-    // What the answer is read by: it needs the reasoning in the form that the model gives.
+    // These members replace what the person has added: the answer can only be read if the reasoning comes in
+    // this form.
     ...(mayThink &&
       !isPlain && {
         thinking: isExtended
@@ -75,7 +76,7 @@ export function anthropicBody(
   };
 }
 
-/** The protocol wants a limit in any case. */
+/** The limit of the answer in tokens, which the protocol wants in any case. */
 function outputLimit(
   { maxOutputTokens = 0, possibleOutputTokens = 0, isPlain }: AiAdapterRequest,
   isExtended: boolean,
@@ -99,7 +100,9 @@ const toolOf = ({ function: { name, description = '', parameters } }: AiTool) =>
   input_schema: parameters ?? { type: 'object', properties: {} },
 });
 
-/** These models refuse to think on where a row of calls has begun without a thought. */
+/**
+ * Whether a row of calls has begun without a thought. Models with extended thinking refuse to think on there.
+ */
 function lacksThought(turns: readonly AnthropicTurn[]): boolean {
   const blocksAt = (at: number): readonly Block[] => {
     const { content = [] } = turns[at] ?? {};
@@ -126,13 +129,13 @@ function turnsOf(messages: AiMessage[]): AnthropicTurn[] {
     }
     results = [];
     const blocks = role === 'user' ? content : blocksOf(message);
-    // The service refuses an empty turn, and with it the whole conversation.
+    // An empty turn is left out: the service would refuse it, and with it the whole conversation.
     if (blocks.length > 0) turns.push({ role, content: blocks });
   }
   return turns;
 }
 
-/** As the model wrote them, signatures included, when they are still there. */
+/** The blocks of a turn as the model wrote them, with their signatures; undefined if they are lost. */
 function ownBlocksOf({ providerState }: AiMessage): Block[] | undefined {
   const written = providerStateOf(providerState, 'anthropic_messages')?.content;
   return Array.isArray(written) && written.every(isPlainRecord) ? written : undefined;

@@ -3,8 +3,8 @@ import type { AnthropicTurn } from './anthropic_request';
 const MARK = { cache_control: { type: 'ephemeral' } };
 
 /**
- * The service remembers a request up to each mark, and reads a later one only from there on; without marks it reads all
- * of it each time. The last but one lies where the request before has ended.
+ * The service remembers a request up to each mark, and reads a later one only from there on; without marks it
+ * reads all of it each time. The last mark but one lies where the previous request has ended.
  */
 export function markForCache(system: string, turns: readonly AnthropicTurn[]) {
   const asked = turns.filter(({ role }) => role === 'user').slice(-2);

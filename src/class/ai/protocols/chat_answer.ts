@@ -1,11 +1,11 @@
-/** What comes back in the chat completions protocol. */
+/** Reads the answers of the chat completions protocol. */
 import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 import type { AiAdapterResult, AiStreamEvent, AiToolCall } from './adapter';
 import { incompleteResponse, incompleteStream } from './adapter_error';
 import { countOf, recordOf, textOf } from './messages';
 
-/** Vendors have their own words for an answer that stops in the middle. */
+/** The reasons for an answer that stops in the middle, in the words of different vendors. */
 const TOO_LONG = ['length', 'max_tokens', 'model_context_window_exceeded'];
 const WITHHELD = ['content_filter', 'sensitive'];
 const BROKEN_OFF = ['error', 'network_error', 'insufficient_system_resource'];
@@ -48,7 +48,7 @@ export class ChatStream {
     private readonly onEvent: (event: AiStreamEvent) => void,
   ) {}
 
-  /** None of them is the last: that one is no JSON. */
+  /** Takes an event that isn't the last one: that is no JSON, and never comes here. */
   take(piece: Record<string, unknown>): boolean {
     this.id = textOf(piece.id) || this.id;
     if (piece.usage) this.usage = mergeUsage(this.usage, piece.usage);
@@ -72,7 +72,10 @@ export class ChatStream {
     return false;
   }
 
-  /** The finish reason or, after an answer, the protocol's last event: services leave out the one or the other. */
+  /**
+   * The answer is whole if it has a finish reason, or has said something and ended with the protocol's last
+   * event. Services leave out the one or the other.
+   */
   result(hasLastEvent: boolean): AiAdapterResult {
     const { id, model, content, reasoning, finishReason, usage } = this;
     const toolCalls = this.toolCalls.list();
@@ -100,7 +103,7 @@ const firstChoice = (choices: unknown) => recordOf(Array.isArray(choices) ? choi
 
 const NO_USAGE: AiAdapterResult['usage'] = { promptTokens: 0, completionTokens: 0, totalTokens: 0 };
 
-/** Counts come one by one, and more than once. */
+/** Adds the counts that are new. They come one by one, and more than once. */
 function mergeUsage(known: AiAdapterResult['usage'], usage: unknown): AiAdapterResult['usage'] {
   const { prompt_tokens, completion_tokens, total_tokens, prompt_tokens_details, prompt_cache_hit_tokens } =
     recordOf(usage);
@@ -114,18 +117,18 @@ function mergeUsage(known: AiAdapterResult['usage'], usage: unknown): AiAdapterR
   };
 }
 
-/** Services want back some of what comes beside text and calls. Most send nothing of it. */
+/** What a service wants back, beside the text and the calls. Most send nothing of the kind. */
 function stateOf(thoughts: Thoughts, toolCalls: ToolCalls): Pick<AiAdapterResult, 'providerState'> {
   const state = { ...thoughts.state(), ...toolCalls.state() };
   return Object.keys(state).length > 0 ? { providerState: { protocol: 'chat_completions', ...state } } : {};
 }
 
-/** What a model has thought, under one of two names, and what its service has signed of it. */
+/** Collects what a model has thought, under one of two names, and what its service has signed of it. */
 class Thoughts {
   private name = '';
   private readonly details: Record<string, unknown>[] = [];
 
-  /** Gives what is new. */
+  /** Gives the reasoning that is new. */
   take(said: Record<string, unknown>): string {
     const name = ['reasoning_content', 'reasoning'].find((one) => typeof said[one] === 'string');
     this.name ||= name ?? '';
@@ -134,7 +137,7 @@ class Thoughts {
     return textOf(said.reasoning_content) || textOf(said.reasoning);
   }
 
-  /** A long one comes in pieces. */
+  /** Adds a detail, of which a long one comes in pieces. */
   private grow(piece: Record<string, unknown>): void {
     const last = this.details.at(-1);
     if (!last || last.type !== piece.type || last.index !== piece.index) {
@@ -156,15 +159,15 @@ class Thoughts {
   }
 }
 
-/** No model asks for as many at once. Beyond it the answer is something else, and would never end. */
+/** No model asks for as many calls at once. Beyond this the answer is something else, and would never end. */
 const MOST_CALLS = 256;
 
-/** Where services and gateways put the signature of a call. */
+/** The members where services and gateways put the signature of a call. */
 const SIGNED_FIELDS = ['extra_content', 'provider_specific_fields'];
 
-/** Each call comes in pieces, and those of several may alternate. */
+/** Puts calls together, each of which comes in pieces. Those of several calls may alternate. */
 class ToolCalls {
-  /** By their places, which a service may count from anywhere. */
+  /** The calls by their places, which a service may count from anywhere. */
   private readonly calls = new Map<number, AiToolCall>();
   private readonly extras = new Map<number, Record<string, unknown>>();
 
@@ -179,7 +182,7 @@ class ToolCalls {
       id: textOf(piece.id) || id,
       type: 'function',
       function: {
-        // Some services repeat it with each piece.
+        // Some services repeat the name with each piece.
         name: called.name === name ? called.name : called.name + textOf(name),
         arguments: called.arguments + textOf(written),
       },

@@ -1,4 +1,4 @@
-/** A conversation as chat completions takes it. */
+/** Brings a conversation into the form that chat completions takes. */
 import { isPlainRecord } from '../../../rules/records';
 import { plainModelName } from '../model_names';
 import type { AiMessage } from './adapter';
@@ -7,9 +7,9 @@ import { withToldCalls } from './told_calls';
 
 type Turn = Record<string, unknown>;
 
-/** These models refuse their own calls without what they have thought, also where that was nothing. */
+/** These models refuse their own calls without the reasoning that led to them, even if there was none. */
 const THOUGHTFUL = /^(deepseek|kimi)/;
-/** These refuse them without their signature. */
+/** These models refuse their own calls without the signature that came with them. */
 const SIGNING = /^gemini-([3-9]|\d\d)/;
 
 /** `isPlain` leaves out the reasoning, unless the model can't do without. */
@@ -20,13 +20,13 @@ export function chatMessages(model: string, messages: AiMessage[], isPlain = fal
     !SIGNING.test(name) || extrasOf(turn).length > 0 || Array.isArray(stateOf(turn).reasoningDetails);
   const turns: Turn[] = [];
   const system = systemTextOf(messages);
-  // Some services take only one, and only as the first.
+  // Some services take only one system message, and only as the first.
   if (system) turns.push({ role: 'system', content: system });
   for (const message of withToldCalls(messages, isWhole)) {
     const { role, content, tool_call_id, tool_calls = [] } = message;
     const last = turns.at(-1);
     if (role === 'tool') turns.push({ role, content, tool_call_id });
-    // Some want the two sides to take turns.
+    // Some services want the two sides to take turns.
     else if (role === 'user' && last?.role === 'user') last.content = `${last.content}\n\n${content}`;
     else if (role === 'user') turns.push({ role, content });
     else if (role === 'assistant' && (content || tool_calls.length > 0)) {
@@ -39,13 +39,13 @@ export function chatMessages(model: string, messages: AiMessage[], isPlain = fal
 
 const stateOf = ({ providerState }: AiMessage) => providerStateOf(providerState, 'chat_completions') ?? {};
 
-/** Of each call what came with it, such as its signature. */
+/** What came with each call of a turn, such as its signature. */
 function extrasOf(turn: AiMessage): unknown[] {
   const { callExtras } = stateOf(turn);
   return Array.isArray(callExtras) ? callExtras : [];
 }
 
-/** Under the name that the service has for them. */
+/** The reasoning of a turn, under the name that the service has for it. */
 function thoughtsOf(turn: AiMessage, isThoughtful: boolean): Turn {
   const { reasoning_content: thoughts = '', tool_calls = [] } = turn;
   const { reasoningName, reasoningDetails } = stateOf(turn);

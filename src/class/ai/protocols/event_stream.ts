@@ -1,9 +1,9 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { say } from '../../../common/say';
 
-/** No event comes near this. Beyond it the answer is something else, and would fill the memory. */
+/** No event comes near this length. Beyond it the answer is something else, and would fill the memory. */
 const MOST_HELD_CHARACTERS = 16 * 1024 * 1024;
-/** The longest answers of all models, a word an event, have some 100 MB. Beyond it nobody is going to end it. */
+/** The longest answers of all models, a word an event, have some 100 MB. A longer one would never end. */
 const MOST_BYTES = 256 * 1024 * 1024;
 
 /** What is left of a stream that has ended without its last event. */
@@ -42,7 +42,7 @@ export async function readEventStream(
       start = end + 1;
       if (data === undefined) continue;
       hasData = true;
-      // An empty one is a sign of life.
+      // An empty event is only a sign of life.
       if (data && onData(data)) return true;
     }
     rest.lastLine += text.slice(start);

@@ -1,4 +1,4 @@
-/** What comes back in the Gemini protocol: a whole answer has the form of a streamed piece. */
+/** Reads the answers of the Gemini protocol. A whole answer has the form of a streamed piece. */
 import { isPlainRecord } from '../../../rules/records';
 import type { AiAdapterResult, AiStreamEvent, AiToolCall } from './adapter';
 import { errorInStream, incompleteResponse, incompleteStream } from './adapter_error';
@@ -20,7 +20,9 @@ export class GeminiStream {
   private reasoning = '';
   private readonly toolCalls: AiToolCall[] = [];
   private readonly usage: AiAdapterResult['usage'] = { promptTokens: 0, completionTokens: 0, totalTokens: 0 };
-  /** Never joined: each may have a signature, and some have nothing else. */
+  /**
+   * The parts of the answer. They are never joined: each may have a signature, and some have nothing else.
+   */
   private readonly parts: Record<string, unknown>[] = [];
 
   constructor(
@@ -28,7 +30,10 @@ export class GeminiStream {
     private readonly onEvent: (event: AiStreamEvent) => void,
   ) {}
 
-  /** The last piece may be followed by one that only counts, so the stream's own end is awaited. */
+  /**
+   * Never tells that a piece was the last: one that only counts may follow, so the stream's own end is
+   * awaited.
+   */
   take(piece: Record<string, unknown>): boolean {
     const { responseId, candidates, promptFeedback, usageMetadata } = piece;
     const candidate = recordOf(Array.isArray(candidates) ? candidates[0] : undefined);
@@ -55,7 +60,7 @@ export class GeminiStream {
     const calls: Record<string, unknown>[] = [];
     for (const part of parts) {
       if (!isPlainRecord(part)) continue;
-      // An empty one says nothing, and some refuse to have it back.
+      // An empty text says nothing, and some services refuse to get it back.
       if (Object.keys(part).join() !== 'text' || part.text) this.parts.push(part);
       if (part.thought === true) reasoning += textOf(part.text);
       else content += textOf(part.text);

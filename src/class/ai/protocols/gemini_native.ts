@@ -31,7 +31,7 @@ export class GeminiNativeAdapter extends PostedAdapter {
     const field = this.config.chatCompletionsUrl.trim() ? 'chatCompletionsUrl' : 'baseUrl';
     const given = requireHttp(this.config, field, say('AI_GEMINI_NO_HTTP'));
     const url = given.replace('{model}', model);
-    // What follows another operation was meant for that one.
+    // Whatever follows the operation in the given address was meant for that operation.
     if (OPERATION.test(url)) return url.replace(OPERATION, operation);
     return changePath(url, (path) => `${path.replace(/\/models$/i, '')}/models/${model}${operation}`);
   }

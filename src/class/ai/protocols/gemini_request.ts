@@ -1,4 +1,4 @@
-/** What a request says in the Gemini protocol. */
+/** Builds the requests of the Gemini protocol. */
 import { isPlainRecord } from '../../../rules/records';
 import { parseJson } from '../../parse_json';
 import { plainModelName } from '../model_names';
@@ -7,9 +7,9 @@ import { providerStateOf, systemTextOf, textOf } from './messages';
 import { withToldCalls } from './told_calls';
 
 const THINKING_LEVELS = ['minimal', 'low', 'medium', 'high'];
-/** Knows the levels but the lowest. */
+/** This model knows all levels but the lowest. */
 const MODEL_WITHOUT_MINIMAL = 'gemini-3-8-flash';
-/** From here on a call is refused without the signature that came with it. */
+/** From this version on, a call is refused without the signature that came with it. */
 const SIGNING_VERSION = 3;
 
 const DEFAULT_THINKING_TOKENS = 4096;
@@ -52,7 +52,7 @@ export function geminiBody(
   };
 }
 
-/** Such as 2.5; 0 for a name without one. */
+/** The version in a model's name, such as 2.5; 0 if there is none. */
 function versionOf(model: string): number {
   const [, major = 0, minor = 0] = /^gemini-(\d+)(?:-(\d+))?(?=-|$)/.exec(plainModelName(model)) ?? [];
   return Number(`${major}.${minor}`);
@@ -82,7 +82,10 @@ const declarationOf = ({ function: { name, description = '', parameters } }: AiT
 
 function turnsOf(messages: AiMessage[], isSigning: boolean): Turn[] {
   const turns: Turn[] = [];
-  /** Of the calls before, by their ids: a result names its tool, and the call by the service's own id. */
+  /**
+   * The calls of the turn before, by their ids. A result names its tool, and the call by the service's own
+   * id.
+   */
   let calls = new Map<string, Part>();
   /** The service refuses a turn that answers fewer calls than the one before it has asked for. */
   let results: Part[] = [];
@@ -102,13 +105,13 @@ function turnsOf(messages: AiMessage[], isSigning: boolean): Turn[] {
     results = [];
     calls = callsOf(message);
     const parts = role === 'user' ? [{ text: content }] : partsOf(message);
-    // It refuses an empty turn, too, and with it the whole conversation.
+    // The service refuses an empty turn, too, and with it the whole conversation.
     if (parts.length > 0) turns.push({ role: role === 'user' ? 'user' : 'model', parts });
   }
   return turns;
 }
 
-/** As the model wrote them, signatures included, when they are still there. */
+/** The parts of a turn as the model wrote them, with their signatures; undefined if they are lost. */
 function ownPartsOf({ providerState }: AiMessage): Part[] | undefined {
   const written = providerStateOf(providerState, 'gemini_native')?.content;
   if (!isPlainRecord(written) || written.role !== 'model' || !Array.isArray(written.parts)) return undefined;
@@ -129,7 +132,7 @@ function callsOf(turn: AiMessage): Map<string, Part> {
   );
 }
 
-/** Only an object is taken. */
+/** The service takes only an object as the result of a call. */
 function responseOf(content: string): Record<string, unknown> {
   const value = parseJson(content);
   return isPlainRecord(value) ? value : { result: value ?? content };

@@ -1,13 +1,13 @@
-/** What the protocols read out of a conversation alike. */
+/** What all protocols need to read conversations and answers. */
 import { isPlainRecord } from '../../../rules/records';
 import { parseJson } from '../../parse_json';
 import type { AiMessage, AiProviderState } from './adapter';
 
-/** For protocols that keep instructions apart from the conversation. */
+/** All instructions in one text, for protocols that keep them apart from the conversation. */
 export const systemTextOf = (messages: AiMessage[]): string =>
   messages.flatMap(({ role, content }) => (role === 'system' && content ? content : [])).join('\n');
 
-/** Undefined for the state of any other protocol: the provider may have been changed since. */
+/** The saved state, if it is one of this protocol: the provider may have been changed since. */
 export function providerStateOf(
   state: unknown,
   protocol: AiProviderState['protocol'],
@@ -15,7 +15,7 @@ export function providerStateOf(
   return isPlainRecord(state) && state.protocol === protocol ? state : undefined;
 }
 
-/** A call goes back as an object, also when the model wrote none: the services refuse anything else. */
+/** The arguments of a call as an object, even if the model wrote none: the services refuse anything else. */
 export function parseArguments(text: string): Record<string, unknown> {
   const value = parseJson(text);
   return isPlainRecord(value) ? value : {};
@@ -24,10 +24,10 @@ export function parseArguments(text: string): Record<string, unknown> {
 /** The same as text: services refuse a call whose arguments are empty or broken, and with it the rest of the task. */
 export const argumentsText = (text: string): string => (isPlainRecord(parseJson(text)) ? text : '{}');
 
-/** One for all: each of thousands of events leaves several out. */
+/** One record for all, since each of thousands of events leaves several out. */
 const NO_RECORD: Record<string, unknown> = Object.freeze({});
 
-/** For answers, which may say anything. */
+/** Reads a member of an answer, which may hold anything. */
 export const recordOf = (value: unknown): Record<string, unknown> =>
   isPlainRecord(value) ? value : NO_RECORD;
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');

@@ -3,11 +3,14 @@ import { AiAdapterError } from './adapter_error';
 import { OpenAiCompatibleAdapter } from './openai_compatible';
 import { OpenAiResponsesAdapter } from './openai_responses';
 
-/** Such servers, by their addresses, as long as the program runs. */
+/** The addresses of servers without the newer protocol, as long as the program runs. */
 const WITHOUT_RESPONSES = new Set<string>();
 const NO_SUCH_ADDRESS = [404, 405, 501];
 
-/** Speaks the newer of two protocols where it is known: many gateways and servers of one's own have only the older one. */
+/**
+ * Speaks the newer of two protocols if the server knows it: many gateways and servers of one's own have only
+ * the older one.
+ */
 export class OpenAiAdapter implements ProtocolAdapter {
   private readonly newer: ProtocolAdapter;
   private readonly older: ProtocolAdapter;
@@ -40,7 +43,7 @@ export class OpenAiAdapter implements ProtocolAdapter {
   }
 }
 
-/** A model that a server doesn't have is refused with the same status. */
+/** Whether the server lacks the address. If it lacks the model, it refuses with the same status. */
 function lacksAddress(error: unknown): boolean {
   if (!(error instanceof AiAdapterError)) return false;
   const { status, code, providerMessage = '' } = error.data;

@@ -4,7 +4,10 @@ import { ChatStream, readChatAnswer } from './chat_answer';
 import { chatMessages } from './chat_messages';
 import { PostedAdapter, type StreamedAnswer } from './posted_adapter';
 
-/** Chat completions, which most services speak; vendors that say more in a request change its body. */
+/**
+ * The chat completions protocol, which most services speak. Vendors that say more in a request change its
+ * body.
+ */
 export class OpenAiCompatibleAdapter extends PostedAdapter {
   protected readonly protocol: string = 'chat_completions';
   protected readonly endpoint = {
@@ -41,7 +44,7 @@ export class OpenAiCompatibleAdapter extends PostedAdapter {
       tool_choice: toolChoice,
       response_format: responseFormat,
       ...(!isPlain && {
-        // They count only when they are asked to.
+        // Services count the tokens of a stream only if they are asked to.
         stream_options: isStream ? { include_usage: true } : undefined,
         temperature,
         top_p: topP,

@@ -24,14 +24,14 @@ import { type Endpoint, htmlAnswer, parseAnswerText } from './answer_text';
 import { dataOf, readEventStream } from './event_stream';
 import { recordOf } from './messages';
 
-/** Services and gateways end streams like this, each protocol's own last event or not. */
+/** Services and gateways end streams like this, whether or not the protocol has a last event of its own. */
 const DONE = '[DONE]';
-/** The stream broke off before it said anything. */
+/** If an answer begins like this, its stream broke off before it said anything. */
 const SIGN_OF_EVENTS = /^(:|event:)/;
 
 /**
- * Text, thoughts and the arguments of a call: twice what any model can give. Beyond it the model goes round in circles,
- * and its service doesn't stop it.
+ * The length of an answer with its reasoning and the arguments of a call: twice what any model can give.
+ * Beyond it the model goes round in circles, and its service doesn't stop it.
  */
 const MOST_CHARACTERS = 2_000_000;
 
@@ -49,16 +49,19 @@ interface AiCall {
   isStream: boolean;
   signal: AbortSignal | undefined;
   url: string;
-  /** What the request was signed with. */
+  /** The key or token with which the request was sent. */
   secret: string;
 }
 
 type ReadAnswer = (answer: AiAnswer, call: AiCall) => Promise<AiAdapterResult>;
 
-/** Those that have only answered plain questions, as long as the program runs. */
+/** Models that have only answered plain requests, as long as the program runs. */
 const PLAIN_MODELS = new Set<string>();
 
-/** Of how the question is put; not because it is too long, or because of what the model has made of it. */
+/**
+ * Whether the service has refused how the request is put, and not its length, or what the model has made of
+ * it.
+ */
 function isRefusal(error: unknown): boolean {
   if (!(error instanceof AiAdapterError)) return false;
   const { status, code, message } = error.data;
@@ -68,7 +71,7 @@ function isRefusal(error: unknown): boolean {
 
 /** What every protocol does alike: one request goes out, its answer is read, and what went wrong gets a name. */
 export abstract class PostedAdapter implements ProtocolAdapter {
-  /** For the log. */
+  /** The name of the protocol in the log. */
   protected abstract readonly protocol: string;
   protected abstract readonly endpoint: Endpoint;
 
@@ -82,7 +85,7 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     isStream: boolean,
     extraBody: Record<string, unknown>,
   ): Record<string, unknown>;
-  /** An answer in one piece. */
+  /** Reads an answer that has come in one piece. */
   protected abstract readAnswer(answer: unknown): AiAdapterResult;
   protected abstract openStream(model: string, onEvent: (event: AiStreamEvent) => void): StreamedAnswer;
 
@@ -108,12 +111,15 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     const { request } = call;
     const answer = this.parse(text, call);
     const result = this.readAnswer(answer);
-    // Gateways say in forms of their own what went wrong, and call it a success.
+    // An empty answer may be an error: gateways report one in forms of their own, and call it a success.
     if (!result.finishReason && !result.content && result.toolCalls.length === 0) throw errorInStream(answer);
     return { ...result, model: result.model || request.model };
   }
 
-  /** An error can take the place of every answer and event, also one that the protocol writes otherwise. */
+  /**
+   * Parses an answer or an event. An error can take the place of each, even in a form that isn't the
+   * protocol's own.
+   */
   private parse(text: string, { url }: AiCall): Record<string, unknown> {
     const record = recordOf(parseAnswerText(text, url, this.endpoint));
     if (record.error) throw errorInStream(record);
@@ -133,7 +139,7 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     };
     const rest = await readEventStream(body, take);
     const last = rest && dataOf(rest.lastLine);
-    // What came whole counts without its line feed too.
+    // If the last event came whole, it counts even without its line feed.
     if (last !== undefined && (last === DONE || parseJson(last))) take(last);
     const text = last === undefined ? rest?.plainText.trim() : '';
     if (!text || SIGN_OF_EVENTS.test(text)) return stream.result(hasLastEvent);
@@ -143,14 +149,14 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     return result;
   }
 
-  /** Refuses a page before any of it is read. */
+  /** Refuses a web page before any of it is read. */
   private refusePage({ headers }: AiAnswer, url: string): void {
     const contentType = String(headers['content-type'] ?? '').toLowerCase();
     if (!contentType.includes('text/html')) return;
     throw htmlAnswer(this.endpoint, { url, contentType, reason: 'html_content_type' });
   }
 
-  /** What a service doesn't know, it may refuse; then the question is asked once more without it. */
+  /** Sends a request. A service may refuse what it doesn't know, and is then asked once more without it. */
   private async run(
     request: AiAdapterRequest,
     isStream: boolean,
@@ -166,7 +172,7 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     } catch (error) {
       if (signal?.aborted || !isRefusal(error)) throw error;
       const result = await this.ask(plainCall, read).catch((second) => {
-        // The first one says what is wrong with the whole question.
+        // The first refusal says what is wrong with the whole request.
         throw isRefusal(second) ? error : second;
       });
       PLAIN_MODELS.add(model);
@@ -205,7 +211,8 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     const secret = await untilAborted(signal, this.credential(isRefused));
     call.secret = secret;
     const headers = { 'content-type': 'application/json', ...this.headersFor(request, secret) };
-    // The client lets the later of two names hold, whatever their case.
+    // The person's own headers come last: of two with the same name, the client sends the later one, whatever
+    // its case.
     return {
       url,
       headers: { ...headers, ...Object.fromEntries(added) },
@@ -224,7 +231,7 @@ export abstract class PostedAdapter implements ProtocolAdapter {
       : configError('missing_api_key', say('AI_KEY_UNUSABLE'), undefined, 401);
   }
 
-  /** Only for whoever develops the program. Neither keys nor what was said stand in it. */
+  /** Writes a log only for those who develop the program. Neither keys nor what was said stand in it. */
   private log(
     level: 'log' | 'error',
     event: string,
@@ -245,7 +252,7 @@ export abstract class PostedAdapter implements ProtocolAdapter {
   }
 }
 
-/** Fails once an answer gets longer than any. */
+/** Passes events on, and fails once an answer gets longer than any can be. */
 function bounded(onEvent: (event: AiStreamEvent) => void): typeof onEvent {
   let length = 0;
   return (event) => {
@@ -262,19 +269,22 @@ function nameFailure(error: unknown): AiAdapterError {
   if (error instanceof AiRequestError) return nameRefusal(error);
   const data = { status: 0, code: '', type: '', message: messageOf(error), raw: error };
   const named = new AiAdapterError(data, { cause: error });
-  // A stop stays known as one.
+  // A stop keeps its name, by which others know it.
   if (error instanceof Error && error.name === 'AbortError') named.name = error.name;
   return named;
 }
 
-/** A service may repeat the key within an answer, not only in a refusal. */
+/** Takes the key out of an error. A service may repeat it within an answer, not only in a refusal. */
 function withoutKey(error: AiAdapterError, secret: string): AiAdapterError {
   const message = withoutSecret(error.message, secret);
   if (message === error.message) return error;
   return new AiAdapterError({ ...error.data, message, providerMessage: message, raw: undefined });
 }
 
-/** The key is for this address only, so nobody follows to another. */
+/**
+ * Turns a refusal into an error with a name. A redirect is one, too: the key is for this address only, so
+ * nobody follows to another.
+ */
 function nameRefusal(refusal: AiRequestError): AiAdapterError {
   const { status = 0, headers = {} } = refusal;
   if (status < 300 || status >= 400) return new AiAdapterError(normalizeAiError(refusal), { cause: refusal });

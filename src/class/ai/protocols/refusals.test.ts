@@ -50,7 +50,7 @@ async function step(vendor: string, model: string, messages: AgentMessage[]) {
   return answer;
 }
 
-/** Calls without thoughts and without arguments, with broken ones, and two at once. */
+/** The model makes calls without reasoning and arguments, with broken arguments, and two at once. */
 async function work(vendor: string, model: string, messages: AgentMessage[]): Promise<void> {
   service.script.push(
     { toolCalls: [{ name: 'inspect', arguments: '' }] },
@@ -78,12 +78,12 @@ test.each<[vendor: string, model: string, lacks?: 'responses']>([
   if (lacks) service.lacks.push(lacks);
   const messages = [...opening];
   await work(vendor, model, messages);
-  // Where the conversation is too long, what belongs to a turn goes first.
+  // If the conversation is too long, the reasoning and the state of its turns are the first to go.
   const shortened = messages.map(({ providerState: _, reasoning: _reasoning, ...message }) => message);
   service.script.push({ text: 'Done.' }, { text: 'Done.' }, { text: 'Done.' });
   await step(vendor, model, [...shortened]);
   await step(vendor, model, [...messages.slice(0, 6), ...shortened.slice(6)]);
-  // The task of another service goes on with this one.
+  // A task that another service has begun goes on with this one.
   for (const [other, first] of [
     ['google', 'gemini-3.6-flash'],
     ['anthropic', 'claude-opus-5-5'],
@@ -133,7 +133,7 @@ test('what a service doesn’t know is left out after its first refusal', async 
     expect(sent[0]).toHaveProperty(refused);
     expect(sent[1]?.[refused]).not.toEqual(sent[0]?.[refused]);
   }
-  // Of a question that is wrong in itself the first refusal tells why.
+  // If a request is wrong in itself, the first refusal tells why.
   const body = (message: string) => ({ status: 400, body: { error: { message } } });
   service.script.push(body('wrong'), body('wrong in another way'));
   await expect(step('zhipu', 'glm-5', [...opening])).rejects.toThrow('"wrong"');

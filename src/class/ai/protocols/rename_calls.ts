@@ -2,8 +2,8 @@ import { isPlainRecord } from '../../../rules/records';
 import { textOf } from './messages';
 
 /**
- * Gives the calls of an answer other ids in what its protocol wants back. `from` and `to` are those of all its calls in
- * their order, since several may have the same one, or none.
+ * Gives the calls of an answer other ids in the state that its protocol wants back. `from` and `to` are the
+ * ids of all its calls in their order, since several may have the same one, or none.
  */
 export function renameCalls(state: unknown, from: readonly string[], to: readonly string[]): unknown {
   const left = from.map((id, at) => ({ id, own: to[at] }));
@@ -21,6 +21,6 @@ export function renameCalls(state: unknown, from: readonly string[], to: readonl
   if (protocol === 'openai_responses')
     return { ...state, output: rename(output, 'function_call', 'call_id') };
   if (protocol === 'anthropic_messages') return { ...state, content: rename(content, 'tool_use', 'id') };
-  // The other one tells results apart by the name of their tool.
+  // In the state of other protocols, calls aren't told apart by their ids.
   return state;
 }

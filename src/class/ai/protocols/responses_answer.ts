@@ -1,4 +1,4 @@
-/** What comes back in the Responses protocol. */
+/** Reads the answers of the Responses protocol. */
 import { isPlainRecord } from '../../../rules/records';
 import type { AiAdapterResult, AiProviderState, AiStreamEvent, AiToolCall } from './adapter';
 import { errorInStream, incompleteResponse, incompleteStream } from './adapter_error';
@@ -51,7 +51,7 @@ const callOf = ({ id, call_id, name, arguments: written }: Item): AiToolCall => 
   function: { name: textOf(name), arguments: textOf(written) },
 });
 
-/** Events say it in a field of their own or flat. */
+/** The error for an answer that has failed. Events say why in a member of its own, or flat. */
 function failed({ error, code, message }: Record<string, unknown>) {
   const given = recordOf(error ?? { code, message });
   return errorInStream({ error: { ...given, message: given.message || 'Responses API stream failed' } });
@@ -68,10 +68,10 @@ export class ResponsesStream {
   private content = '';
   private reasoning = '';
   private readonly toolCalls: AiToolCall[] = [];
-  /** As the service wrote them. */
+  /** The items of the answer as the service wrote them. */
   private readonly items: Item[] = [];
   private lastEventType = '';
-  /** The service's own account of the whole, in its last event. */
+  /** The whole answer as the service's last event repeats it. */
   private record: Record<string, unknown> | undefined;
 
   constructor(
@@ -89,7 +89,7 @@ export class ResponsesStream {
         this.say(textOf(delta));
         break;
       case 'response.output_text.done':
-        // Repeats what has come in pieces, unless the service sends none.
+        // This event repeats the text that has come in pieces, unless the service sends none.
         if (!this.content) this.say(textOf(text));
         break;
       case 'response.reasoning_summary_text.delta':
@@ -131,7 +131,7 @@ export class ResponsesStream {
     this.onEvent({ type: 'tool_call_delta', toolCall: { ...toolCall, index } });
   }
 
-  /** Gateways may end a stream with a last event of theirs, without the service's account. */
+  /** Gateways may end a stream with a last event of their own, without a record of the whole answer. */
   result(hasLastEvent: boolean): AiAdapterResult {
     const { id, model, content, reasoning, toolCalls } = this;
     if (this.record) return this.complete(this.record);
@@ -144,7 +144,10 @@ export class ResponsesStream {
     return { id, model, content, reasoning, role: 'assistant', finishReason, toolCalls, usage, raw: null };
   }
 
-  /** Some leave out of their account what has come before, each something else. */
+  /**
+   * Completes the record of the whole answer: some services leave out of it what has come before, each
+   * something else.
+   */
   private complete(record: Record<string, unknown>): AiAdapterResult {
     const { content, reasoning, toolCalls, items } = this;
     const whole = readResponsesAnswer(record);

@@ -1,4 +1,4 @@
-/** What a request says in the Responses protocol. */
+/** Builds the requests of the Responses protocol. */
 import { isPlainRecord } from '../../../rules/records';
 import type { AiAdapterRequest, AiMessage } from './adapter';
 import { argumentsText, providerStateOf, systemTextOf } from './messages';
@@ -16,14 +16,15 @@ export function responsesBody(
     name,
     description,
     parameters: parameters ?? { type: 'object', properties: {} },
-    // Or the service has the model fill in what may be left out.
+    // Otherwise the service has the model fill in what may be left out.
     strict: false,
   }));
   return {
     model,
     input: messages.flatMap(itemsOf),
     stream: isStream,
-    // What was read on servers is nothing for a service to keep. So its reasoning has to travel, ciphered.
+    // The service isn't to keep what was read on servers. So the model's reasoning has to travel with each
+    // request, encrypted.
     store: false,
     instructions: systemTextOf(messages) || undefined,
     max_output_tokens: maxOutputTokens || undefined,
@@ -45,7 +46,7 @@ function itemsOf({ role, content, tool_call_id, tool_calls = [], providerState }
   const text = content ? [{ role, content }] : [];
   if (role !== 'assistant') return text;
   const native = providerStateOf(providerState, 'openai_responses')?.output;
-  // Without its calls, their results would belong to nothing.
+  // An empty list is of no use: without the calls in it, their results would belong to nothing.
   if (Array.isArray(native) && native.length > 0) return withoutLostThoughts(native);
   const calls = tool_calls.map(({ id, function: called }) => ({
     type: 'function_call',
@@ -57,8 +58,9 @@ function itemsOf({ role, content, tool_call_id, tool_calls = [], providerState }
 }
 
 /**
- * A thought that came without its ciphered text is known by its id alone, and the service keeps none. What followed it
- * is refused with an id, too, since that belongs to the thought.
+ * Leaves out thoughts that came without their encrypted text: they are known by their ids alone, and the
+ * service keeps none. What followed such a thought loses its id, too, since that belongs to the thought and
+ * would be refused.
  */
 function withoutLostThoughts(items: unknown[]): unknown[] {
   const isLost = (item: unknown) =>

@@ -7,7 +7,7 @@ type Body = Record<string, unknown>;
 
 /** These models take no temperature while they think, whoever has set it. */
 abstract class ReasoningChatAdapter extends OpenAiCompatibleAdapter {
-  /** Holds over the body; what is undefined is taken out of it. */
+  /** Members that replace those of the body. An undefined one is taken out of it. */
   protected abstract controls(request: AiAdapterRequest, body: Body): Body;
 
   protected override bodyFor(request: AiAdapterRequest, isStream: boolean, extraBody: Body): Body {
@@ -29,7 +29,7 @@ const QWEN_CONFIGURABLE_THINKING_MODELS = [
   ...['qwen3.8-max', 'qwen3.8-flash', 'qwen3.7-max', 'qwen3.7-plus', 'qwen3.7-flash'],
   ...['qwen3.6-plus', 'qwen3.6-flash', 'qwen3.5-plus', 'qwen3.5-flash', 'qwen3-max'],
 ];
-/** These can use what they have thought in earlier turns. */
+/** These models can use what they have thought in earlier turns. */
 const QWEN_PRESERVED_THINKING_MODELS = [
   ...['qwen3.8-max', 'qwen3.8-flash', 'qwen3.7-max', 'qwen3.7-plus', 'qwen3.7-flash'],
   'qwen3.6-plus',

@@ -96,10 +96,7 @@ class Operation {
     return result;
   }
 
-  /**
-   * Ends the operation as one that has failed. The code of the error can say more than that the result is
-   * unknown.
-   */
+  /** Ends the operation with the error, which can tell when nothing of the call is left. */
   lose(error: unknown): AgentToolResult {
     this.reject(error instanceof LocalAgentContextError ? error : contextError('LOCAL_AGENT_RESULT_UNKNOWN'));
     return localFailure('unknown');
