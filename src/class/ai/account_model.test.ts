@@ -19,7 +19,7 @@ afterAll(() => {
   data.close();
 });
 
-/** The account's provider: its models as "id on-or-off", the default one marked. */
+/** The models of the account's provider as "name on-or-off", the default one marked. */
 async function models(): Promise<string[]> {
   const view = await AiProvider.get('builtin_provider_kvai');
   if (!view.ok) throw new Error(view.error);

@@ -46,7 +46,7 @@ export interface AiAnswer {
   body: AsyncIterable<Buffer>;
 }
 
-/** A request that a provider has refused, or that never reached one. */
+/** A provider has refused a request, or the request never reached one. */
 export class AiRequestError extends Error implements AiFailure {
   status?: number;
   statusText?: string;
@@ -86,7 +86,7 @@ export class AiClient {
     return parseJson(answer) ?? answer;
   }
 
-  /** Hands a good answer to `take`, which may stop reading when it has enough. */
+  /** Hands a successful answer to `take`, which may stop reading when it has enough. */
   async stream<Result>(asked: AiRequest, take: (answer: AiAnswer) => Promise<Result>): Promise<Result> {
     const answer = await this.send(asked);
     // A failure reaches the code that reads the body. When nobody reads any more, it doesn't matter.

@@ -1,4 +1,4 @@
-/** Lists of texts, as columns and people write them. */
+/** Reads lists of texts, as columns and people write them. */
 import { parseJson } from '../parse_json';
 
 /** Reads a list, its JSON text, or names between commas. Any other JSON value is an empty list. */

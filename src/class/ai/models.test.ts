@@ -33,7 +33,7 @@ const defaultModel = async () => {
   const view = await AiProvider.get(provider);
   return view.ok ? view.data.defaultModelId : undefined;
 };
-/** All models of the provider as "id on-or-off place". */
+/** All models of the provider as "name on-or-off place". */
 const models = async () => {
   const list = await AiProvider.modelList(provider);
   return list.ok ? list.data.map(({ model, enabled, sort }) => `${model} ${enabled} ${sort}`) : [];

@@ -147,7 +147,7 @@ export function withoutSecret(text: string, secret: string): string {
 
 const SECRET_PARAMETER = /key|token|secret|auth|signature|password/i;
 
-/** An address for logs and messages, without what only the provider may read. */
+/** An address for logs and messages, without the parts that only the provider may read. */
 export function safeProviderUrl(address: string): string {
   const text = address.trim();
   if (!URL.canParse(text)) return redactProviderText(text);

@@ -39,7 +39,8 @@ interface Form {
 }
 
 /**
- * Checks everything and changes nothing. With `restore` the fields are a record of another device.
+ * Checks all fields and gives the row, without saving it. With `restore` the fields are a record of another
+ * device.
  */
 export function fillProvider(
   tx: Transaction,
@@ -271,7 +272,7 @@ function chooseProxy(tx: Transaction, { fields, saved }: Form, restore: boolean)
   return proxyType === 1 ? { proxyType, proxyId } : { proxyType: 0, proxyId: '' };
 }
 
-/** A key is replaced, never taken away. */
+/** The key can be replaced, but never taken away. */
 function chooseKey({ fields, saved }: Form, restore: boolean) {
   const given = (fields.apiKey ?? '').trim();
   const kept = saved?.apiKeyPreview ?? '';

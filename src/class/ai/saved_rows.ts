@@ -1,4 +1,4 @@
-/** What every change of the saved providers and their models builds on. */
+/** Functions that every change of the saved providers and their models builds on. */
 import { asc, eq, max, ne } from 'drizzle-orm';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';

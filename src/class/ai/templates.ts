@@ -66,7 +66,7 @@ export function findModelTemplate(vendor: string, model: string): AiModelTemplat
   return undefined;
 }
 
-/** Undefined for a vendor whose models the agent can't work with. */
+/** The protocol that the agent speaks with a vendor; undefined if it can't work with the vendor's models. */
 export const getAgentAdapterForProvider = (vendor: string): AiAgentAdapter | undefined =>
   getVendorTemplate(vendor)?.agentAdapter;
 

@@ -14,8 +14,8 @@ import { AI_ACCOUNT_PROVIDER_TEMPLATES, isAccountProviderVendor } from './vendor
 export const getBuiltinProviderId = (vendor: string) => `builtin_provider_${vendor}`;
 
 /**
- * Runs ahead of nearly every call, so it writes only what isn't right yet. Every device does this for itself:
- * nothing is queued.
+ * Called ahead of nearly all other functions, so it writes only what isn't right yet. Every device does this
+ * for itself: nothing is queued.
  */
 export function migrateLegacyProviders(): void {
   settleBuiltinRows();
@@ -32,7 +32,10 @@ function deleteProviders(ids: string[]): void {
   requireHandle('dataSource').delete(AiProviderEntity).where(inArray(AiProviderEntity.id, ids)).run();
 }
 
-/** Earlier versions had a row for every vendor, whether or not the person used it. */
+/**
+ * Earlier versions had a row for every vendor. Those that the person used become normal ones, and the others
+ * are deleted.
+ */
 function settleBuiltinRows(): void {
   for (const provider of savedProviders()) {
     const { id, vendor, apiKey, builtin, remark, deletable } = provider;

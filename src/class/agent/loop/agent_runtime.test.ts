@@ -172,7 +172,7 @@ const asked: AgentMessage[] = [
   { role: 'tool', toolCallId: 'a', content: '{"ok":true}' },
 ];
 
-/** Leaves a run as a crash would. */
+/** Stores a run as a crash would leave it. */
 async function interrupt(changes: Partial<AgentCheckpoint> = {}): Promise<string> {
   const runId = agent.start({ boundTargets: [WEB] });
   const lists = { boundTargets: [WEB], boundResources: [snapshotOf(WEB)], platformCapabilities: [] };

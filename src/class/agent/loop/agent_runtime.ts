@@ -30,8 +30,8 @@ const LAST_ROUND =
   '这是本次任务的最后一轮，不能再调用工具。请直接给出最终回答：已经完成了什么（在哪台机器上），还剩下什么没有做。';
 
 /**
- * Leads a run from where it stands to its answer, to a question that only the person can decide, or to another end.
- * Each launch of a run has one of its own.
+ * Leads a run from where it stands to its answer, to a question that only the person can decide, or to
+ * another end. Each launch of a run has a runtime of its own.
  */
 export class AgentRuntime {
   private readonly dependencies: CompleteDependencies;

@@ -3,9 +3,9 @@ import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import { LocalAgentCheckpointCache } from './checkpoint_cache';
 
 /**
- * The whole checkpoints of runs, as long as the program runs. The stored ones lack their secrets, and what the person
- * approves must be what is carried out. A run on servers has one while it waits for the person, a run on this machine
- * always.
+ * The whole checkpoints of runs, as long as the program runs. They are needed because the stored ones lack
+ * secrets, and what the person approves must be what is carried out. A run on servers has a whole checkpoint
+ * while it waits for the person, a run on this machine always.
  */
 export class ExactCheckpoints {
   private readonly waiting = new Map<string, AgentCheckpoint>();

@@ -1,4 +1,4 @@
-/** How a model is asked for JSON, and how that is read, whatever stands around it. */
+/** Limits and reads the answers of models that are asked for JSON, whatever stands around it. */
 import { Refusal } from '../../../common/errors';
 import { isPlainRecord } from '../../../rules/records';
 import { parseJson } from '../../parse_json';

@@ -3,7 +3,7 @@ import { isPlainRecord } from '../../../rules/records';
 import type { AgentPlan, AgentPlanStep } from '../../../types/agent_plan';
 import { boundedText, parseJsonAnswer } from './json_answer';
 
-/** More than that is no plan but a list of commands. */
+/** A longer plan is only a list of commands. */
 export const MAX_PLAN_STEPS = 12;
 
 export function parseAgentPlan(content: string, availableAgents: readonly string[]): AgentPlan {

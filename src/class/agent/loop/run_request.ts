@@ -9,7 +9,9 @@ import type { ExactCheckpoints } from './exact_checkpoints';
 export interface AgentRunRequest {
   /** The row of the run as it is stored now. */
   run: AgentRunRow;
-  /** The opening of the conversation. A run that has a checkpoint goes on with the messages of that one. */
+  /**
+   * The opening of the conversation. A run that has a checkpoint goes on with the messages of the checkpoint.
+   */
   messages: AgentMessage[];
   /** The provider's name for the model. */
   model: string;
@@ -27,14 +29,14 @@ export interface AgentRunRequest {
   /** Only needed at the run's start. Afterwards those of the checkpoint count. */
   boundResources?: BoundAgentResourceSnapshot[];
   platformCapabilities?: AgentPlatformCapability[];
-  /** Stops the run. */
+  /** Fires when the run is to stop. */
   signal: AbortSignal;
   transientCheckpoints: ExactCheckpoints;
   /** Only runs on this machine have this. */
   localExecution?: AgentLocalExecutionPort;
 }
 
-/** How a launch ended. One that fails throws, after the run was ended as failed. */
+/** How a launch ended. A launch that fails throws instead, after the run was ended as failed. */
 export type AgentRunOutcome =
   | { status: 'completed'; content: string }
   /** Nothing of the run is under way until the person has decided. */

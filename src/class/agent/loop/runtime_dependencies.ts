@@ -10,7 +10,7 @@ import type { AgentPolicy } from './calls/policy_engine';
 import type { AgentContextManager } from './context_window';
 import type { EarlierStep } from './earlier_steps';
 
-/** All that a run works with. What is optional has a default, or is left out. */
+/** Everything that a run works with. Optional parts have a default, or are left out. */
 export interface AgentRuntimeDependencies {
   llm: AgentModelClient;
   tools: AgentToolCatalogue;
@@ -21,15 +21,15 @@ export interface AgentRuntimeDependencies {
   limits?: Partial<AgentRuntimeLimits>;
   contextManager?: Pick<AgentContextManager, 'prepare'>;
   artifactWriter?: AgentArtifactWriter;
-  /** Without one the run has no plan. */
+  /** Without a planner the run has no plan. */
   planner?: AgentPlanner;
-  /** Without one nobody looks at the answer. */
+  /** Without a reviewer nobody looks at the answer. */
   reviewer?: AgentReviewer;
   knowledgeRouter?: AgentKnowledgeRouter;
 }
 
 export interface AgentRuntimeLimits {
-  /** Model calls over the whole life of the run. */
+  /** The number of model calls over the whole life of the run. */
   maxIterations: number;
   /** The longest tool result that the model is shown whole. Longer ones are kept as artifacts. */
   maxToolOutputChars: number;

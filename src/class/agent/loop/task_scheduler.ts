@@ -1,6 +1,6 @@
 import { AgentCancelled } from '../cancellation';
 
-/** Far more than a server or a provider stands at once. */
+/** Far more work than a server or a provider stands at once. */
 const MAX_CONCURRENCY = 32;
 
 /** Works through a list, a few at a time, and gives the results in the order of the list. */

@@ -1,4 +1,4 @@
-/** What the thread for long texts does with artifacts, which can have megabytes. */
+/** What the thread for long texts does with artifacts, which can be megabytes long. */
 
 import { and, asc, eq, getTableColumns, ne, sql } from 'drizzle-orm';
 import { sha256 } from '../../../common/digest';

@@ -16,8 +16,8 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 const LIFE_SETTING = 'app.agent.history.artifactTtlDays';
 
 /**
- * Long results and texts of a run, of which its model sees the ends and reads more when it wants to. The other runs of its
- * conversation can read them, too; to everybody else they aren't there.
+ * Long results and texts of a run. Its model is shown only their ends, and reads more when it wants to. The
+ * other runs of its conversation can read them, too, but nobody else.
  */
 export class DatabaseAgentArtifactStore implements AgentArtifactWriter {
   storeToolResult(

@@ -1,4 +1,7 @@
-/** How many rows to give: what is asked for, within bounds, or the usual number for 0 and for what is no number. */
+/**
+ * How many rows to give: as many as are asked for, within bounds, or the usual number for 0 and for anything
+ * that is no number.
+ */
 export function boundedCount(asked: unknown, usual: number, most: number): number {
   return Math.min(Math.max(Math.trunc(Number(asked)) || usual, 1), most);
 }

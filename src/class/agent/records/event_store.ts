@@ -65,7 +65,10 @@ const isUnfinished = notInArray(AgentRun.status, [...AGENT_TERMINAL_STATUSES]);
 
 const SESSION_ORDER = ['preparing', 'ready', 'stopping', 'closed'] as const;
 
-/** Conversations, their runs, and all that happens in a run. Cheap to make, and without a state of its own. */
+/**
+ * Stores conversations, their runs, and all that happens in a run. The store has no state of its own, so it
+ * can be made anywhere.
+ */
 export class AgentEventStore extends AgentApprovalStore {
   /** Stores a new run, unless `assertCurrent` throws. Nobody is told of the run before `publishCreated`. */
   createRun(run: NewAgentRun, assertCurrent?: () => void): AgentRunRow {
@@ -134,7 +137,7 @@ export class AgentEventStore extends AgentApprovalStore {
     return run && withUnstoredEnd(run);
   }
 
-  /** The id may come from the page. */
+  /** Checks the id as well, since it may come from the page. */
   requireRun(runId: unknown): AgentRunRow {
     if (typeof runId !== 'string' || !runId)
       throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 运行 ID 不能为空');

@@ -30,7 +30,7 @@ const MOST_ROWS = 100;
 /** The pauses between attempts to rewrite the file. An agent at work always comes first. */
 const FIRST_PAUSE_MS = 30_000;
 const LONGEST_PAUSE_MS = 10 * 60_000;
-/** Noted in the file while not all of its texts have the same key. */
+/** This stands in the file in place of the key's number while not all of its texts have the same key. */
 const MIXED = 0;
 
 export const textRenewal = { renewTexts, dropWordIndex };

@@ -1,4 +1,4 @@
-/** What stands in a conversation for the result of a tool: all of it, or what fits in when it is too long. */
+/** What stands in a conversation for the result of a tool: all of it, or as much as fits in. */
 import { say } from '../../../common/say';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { fitJson, type TellGap, tellMissing } from '../policy/fitted_json';

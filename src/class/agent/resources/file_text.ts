@@ -16,8 +16,8 @@ interface Utf8Page {
 }
 
 /**
- * The text of one page of a file, without the character that the page's end has cut: the next page begins with it.
- * Anything else that is no UTF-8 is refused, so that no text is ever taken for what it isn't.
+ * Decodes one page of a file, without the character that the page's end has cut: the next page begins with
+ * it. Bytes that aren't UTF-8 are refused, so that nothing is taken for text that isn't.
  */
 export function decodeUtf8Page(bytes: Uint8Array): Utf8Page {
   const content = decode(bytes);

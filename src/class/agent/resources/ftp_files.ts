@@ -31,7 +31,7 @@ const SECURITY: Record<number, string> = {
   [FtpSecurity.implicitTls]: 'implicit_tls',
 };
 
-/** Files of saved FTP connections. */
+/** Works with the files of saved FTP connections. */
 export const ftpFiles: RoutedAdapter = {
   ...FTP_ADAPTER,
   operations: {

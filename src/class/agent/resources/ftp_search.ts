@@ -50,7 +50,7 @@ class SiteSearch {
   private readonly lines: string[] = [];
   private readonly end = performance.now() + MAX_SEARCH_MS;
   private readonly folders: string[] = [];
-  /** Paths of long files, of packed logs, and of what this login may not see. */
+  /** The paths of long files, of packed logs, and of whatever this login may not see. */
   private readonly passedOver: string[] = [];
   private searchedFiles = 0;
   private bytes = 0;

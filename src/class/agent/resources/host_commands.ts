@@ -9,7 +9,7 @@ import { describeHost, requireLinuxHost } from './saved_host';
 /** The limit of characters holds for each of the two outputs. */
 const DEFAULTS = { timeoutMs: 30_000, maxOutputChars: 65_536, keepsEnds: true };
 
-/** Commands on saved hosts, and what is known of a host without asking it. */
+/** Runs commands on saved hosts, and tells what is known of a host without asking it. */
 export const remoteLinuxSsh: RoutedAdapter = {
   ...REMOTE_LINUX_SSH_ADAPTER,
   operations: {

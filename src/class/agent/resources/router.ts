@@ -21,7 +21,7 @@ import { assertSameMachine } from './saved_connections';
 
 const ONLY_READING: readonly ResourceOperation[] = ['context', 'list', 'stat', 'read', 'fetch', 'search'];
 
-/** Where an operation acts, and the logins that it shares with the others of its call. */
+/** The connection on which an operation acts, and the logins that it shares with the others of its call. */
 export interface OperationTarget extends Pick<ResourceScope, 'runId' | 'toolCallId'> {
   connectionId: string;
   logins: CallLogins;

@@ -1,6 +1,6 @@
 /**
- * A call on this machine that waits for the person: what they are shown of it, and what their yes stands for. Its text
- * is in memory alone; what is stored of it is a summary.
+ * A call on this machine that waits for the person: what they are shown of it, and what their yes stands for.
+ * The whole call is only in memory; what is stored of it is a summary.
  */
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentApprovalDTO } from '../../../types/agent_contract';

@@ -156,7 +156,7 @@ export class RunRegister {
     this.end(runId, signal.aborted ? endFor(signal.reason) : 'failed', say('AGENT_RUN_LOST'));
   }
 
-  /** Changes nothing in a run that has ended already. */
+  /** Ends a run, unless it has ended already. */
   private end(runId: string, status: AgentTerminalStatus | 'interrupted', reason: string): void {
     try {
       withAgentTransaction(() => {

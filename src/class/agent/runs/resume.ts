@@ -6,7 +6,7 @@ import { launchRun } from './launch';
 import { recoverRuns } from './recovery';
 import { assertRunUsable } from './targets';
 
-/** Has a run go on that the end of the program has interrupted. */
+/** Has a run go on that was interrupted when the program ended. */
 export function resumeRun(context: LocalIpcContext, runId: string): void {
   recoverRuns();
   const run = agentStore().requireRun(runId);

@@ -13,7 +13,7 @@ import { RESOURCE_TRANSFER_MAX_BYTES } from '../resources/file_input';
 import type { AgentToolContext } from './tool';
 import { readArtifactText } from './whole_artifact';
 
-/** Undefined for a call that nobody was asked about. */
+/** What was found ahead of the question; undefined for a call that nobody was asked about. */
 export const findingsOf = ({ found }: Record<string, unknown>): AgentFindings | undefined =>
   isPlainRecord(found) ? found : undefined;
 

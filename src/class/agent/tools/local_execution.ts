@@ -57,7 +57,7 @@ export interface LocalAgentOperation {
 }
 
 export interface AgentLocalExecutionPort {
-  /** Throws unless the run still belongs to its caller and its sessions are as they were. */
+  /** Throws unless the run still belongs to its caller, and its sessions are as they were. */
   assertCurrent(runId: string, snapshots: readonly LocalExecutionSnapshot[]): void;
   /** Preparing a call changes nothing on the machine, so it can be repeated or dropped. */
   prepareCall(request: LocalAgentCallRequest): Promise<LocalCall>;

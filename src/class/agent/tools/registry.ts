@@ -42,7 +42,7 @@ type RunFacts = [
   permissionMode?: unknown,
 ];
 
-/** The tools that there are, in the order in which the model and the person see them. */
+/** Holds all tools, in the order in which the model and the person see them. */
 export class AgentToolRegistry {
   private readonly tools = new Map<string, AgentTool>();
 

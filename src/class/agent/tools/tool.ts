@@ -1,4 +1,4 @@
-/** What every tool of the agent is made of, and what it gets and gives. */
+/** What every tool of the agent is made of, what it is given for a call, and what it gives back. */
 import type { AgentCapability, AgentPlatformCapability } from '../../../rules/agent_capabilities';
 import type { AgentGrantScope, AgentToolRisk, LocalExecutionClass } from '../../../rules/agent_permissions';
 import type { AgentFindings } from '../../../types/agent_findings';
@@ -39,7 +39,7 @@ export interface AgentTool {
   pathBehind?(args: Record<string, unknown>): string | undefined;
   /** Whether the arguments themselves go to a service, or to an address that they name. */
   sendsOut?: boolean;
-  /** Approvals hold for this version alone. */
+  /** Approvals hold only for this version of the tool. */
   version: string;
   risk: AgentToolRisk;
   /** The risk of a single call, where it depends on the arguments. */
@@ -87,7 +87,7 @@ export interface AgentToolContext {
   /** The capabilities that the tool has declared. The call can use no others. */
   requiredCapabilities: readonly AgentCapability[];
   platformCapabilities: readonly AgentPlatformCapability[];
-  /** See `ResourceScope`. */
+  /** Whether to act as root on the server. */
   asRoot?: boolean;
   /** Nobody has said yes to this call, and the permission mode doesn't allow everything either. */
   isUnasked?: boolean;

@@ -1,4 +1,4 @@
-/** Where requests go, from what a person has entered. */
+/** Finds where requests go, from what a person has entered. */
 import { say } from '../../../common/say';
 import { resolveAiEndpoint } from '../endpoints';
 import type { AgentProviderConfig } from './adapter';

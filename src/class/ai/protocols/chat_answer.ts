@@ -171,7 +171,7 @@ class ToolCalls {
   private readonly calls = new Map<number, AiToolCall>();
   private readonly extras = new Map<number, Record<string, unknown>>();
 
-  /** Gives the call as it is so far. */
+  /** Adds a piece, and gives its call as it is so far. */
   merge(piece: Record<string, unknown>): AiToolCall & { index: number } {
     const place = typeof piece.index === 'number' ? piece.index : this.placeOf(piece);
     const known = this.calls.get(place);

@@ -10,19 +10,21 @@ const MOST_BYTES = 256 * 1024 * 1024;
 export interface EventStreamRest {
   /** The last piece, which no line feed has ended. */
   lastLine: string;
-  /** Everything, when no line was an event: some services answer in one piece, whatever they are asked. */
+  /**
+   * The whole answer, if no line was an event: some services answer in one piece, whatever they are asked.
+   */
   plainText: string;
 }
 
-/** What a line carries; undefined for comments, names of events and whatever else says nothing. */
+/** The data in a line of a stream; undefined for comments, names of events and other lines without any. */
 export function dataOf(line: string): string | undefined {
   const text = line.trim();
   return text.startsWith('data:') ? text.slice('data:'.length).trim() : undefined;
 }
 
 /**
- * Hands each "data:" line on as soon as it is whole. Each stands alone: services send one JSON document a line.
- * Ends when `onData` tells that it has the whole answer (nothing is given back then), or with the stream.
+ * Hands the data of each line on as soon as it is whole: services send one JSON document a line. Ends with
+ * the stream, or when `onData` tells that it has the whole answer; then nothing is given back.
  */
 export async function readEventStream(
   body: AsyncIterable<Uint8Array>,
@@ -33,7 +35,7 @@ export async function readEventStream(
   let hasData = false;
   let length = 0;
 
-  /** Searches only what is new: an event can be long, and its pieces short. */
+  /** Only new text is searched for the ends of lines, since an event can be long and its pieces short. */
   const take = (text: string): boolean => {
     let start = 0;
     for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {

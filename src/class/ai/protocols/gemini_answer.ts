@@ -14,7 +14,7 @@ export function readGeminiAnswer(answer: unknown): AiAdapterResult {
 
 export class GeminiStream {
   private id = '';
-  /** Comes with the last piece; there is no other sign of the end. */
+  /** The reason comes with the last piece; there is no other sign of the end. */
   private finishReason = '';
   private content = '';
   private reasoning = '';

@@ -13,7 +13,7 @@ const MODEL_WITHOUT_MINIMAL = 'gemini-3-8-flash';
 const SIGNING_VERSION = 3;
 
 const DEFAULT_THINKING_TOKENS = 4096;
-/** For models that are told how long to think, not how hard. */
+/** The tokens for thinking, for models that are told how long to think, not how hard. */
 const THINKING_TOKENS: Record<string, number> = {
   minimal: 512,
   low: 1024,
@@ -87,7 +87,10 @@ function turnsOf(messages: AiMessage[], isSigning: boolean): Turn[] {
    * id.
    */
   let calls = new Map<string, Part>();
-  /** The service refuses a turn that answers fewer calls than the one before it has asked for. */
+  /**
+   * The results of one turn's calls. They go together, since the service refuses a turn that answers fewer
+   * calls than the one before it has asked for.
+   */
   let results: Part[] = [];
   const isWhole = (turn: AiMessage) => {
     const called = ownPartsOf(turn)?.find(({ functionCall }) => functionCall);

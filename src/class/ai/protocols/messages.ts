@@ -21,7 +21,10 @@ export function parseArguments(text: string): Record<string, unknown> {
   return isPlainRecord(value) ? value : {};
 }
 
-/** The same as text: services refuse a call whose arguments are empty or broken, and with it the rest of the task. */
+/**
+ * The same as text. Services refuse a call whose arguments are empty or broken, and with it the rest of the
+ * task.
+ */
 export const argumentsText = (text: string): string => (isPlainRecord(parseJson(text)) ? text : '{}');
 
 /** One record for all, since each of thousands of events leaves several out. */

@@ -79,7 +79,7 @@ export abstract class PostedAdapter implements ProtocolAdapter {
 
   protected abstract urlFor(request: AiAdapterRequest, isStream: boolean): string;
   protected abstract headersFor(request: AiAdapterRequest, credential: string): Record<string, string>;
-  /** `extraBody` is what the person has added; most of it holds over what the protocol says itself. */
+  /** `extraBody` is what the person has added. Most of it replaces what the protocol says itself. */
   protected abstract bodyFor(
     request: AiAdapterRequest,
     isStream: boolean,

@@ -33,7 +33,7 @@ export function assertSameCall({ prepared, row }: AdmittedCall): void {
   );
 }
 
-/** All that a tool gets. Throws when what the run may act on has changed. */
+/** Everything that a tool gets for a call. Throws if what the run may act on has changed. */
 export function toolContextOf(
   run: ActiveRun,
   { call, tool, targetRef, localCall, arguments: args }: PreparedCall,

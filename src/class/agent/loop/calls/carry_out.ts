@@ -115,7 +115,9 @@ async function keepResult(
   return { callId, toolName, result: observation, ...(artifact && { artifact }), durationMs };
 }
 
-/** Carries out one call that was claimed. Whatever goes wrong with the tool is its result. */
+/**
+ * Carries out one call that was claimed. Whatever goes wrong with the tool becomes the result of the call.
+ */
 async function invokeTool(run: ActiveRun, admitted: AdmittedCall): Promise<CallEnd> {
   const lifetime = new CallLifetime(run.signal, admitted.prepared.tool.timeoutMs);
   const start = performance.now();

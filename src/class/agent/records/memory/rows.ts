@@ -35,7 +35,7 @@ export interface AgentMemoryPage {
   limit: number;
 }
 
-/** The run whose end is worth remembering. */
+/** A run whose end is to be remembered. */
 export interface EpisodeRun {
   id: string;
   task: string;

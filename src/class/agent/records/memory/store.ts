@@ -5,7 +5,7 @@ import type { AgentMemoryListOptions, AgentMemoryPage, DetachedMemories, Episode
 import type { AgentMemorySearchOptions } from './search';
 import type { AgentMemoryView, FoundAgentMemory } from './view';
 
-/** What the agent remembers beyond one run. Cheap to make, and without a state of its own. */
+/** What the agent remembers beyond one run. The store has no state of its own, so it can be made anywhere. */
 export class DatabaseAgentMemoryStore {
   get(id: string): Promise<AgentMemoryView> {
     return workWithTexts('getMemory', id);

@@ -8,7 +8,7 @@ const MAX_MATCHED_TERMS = 24;
  * often are one.
  */
 const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]+/gu;
-/** Within Chinese, a foreign word often stands without spaces around it. */
+/** Words of other scripts. Within Chinese, a foreign word often stands without spaces around it. */
 const WORD = new RegExp(`${UNSPACED.source}|(?:(?!${UNSPACED.source})[\\p{L}\\p{N}_])+`, 'gu');
 
 /** Gives texts that look and mean the same one common form. */

@@ -11,7 +11,7 @@ import {
 } from './rows';
 import { searchMemories } from './search';
 
-/** What the thread for long texts does with memories: all of it, since they are many texts. */
+/** What the thread for long texts does with memories. It does all work on them, since they are many texts. */
 export const memoryWork = {
   getMemory,
   addMemory,

@@ -183,7 +183,7 @@ export const dockerContainerActionTool = serverTool({
     const { id, image, status } = fieldsOf((data as { execution: AgentCommandResult }).execution.stdout);
     return { id, image, status };
   },
-  // A restart that is cut off may leave the container stopped.
+  // A restart that is cut off may leave the container stopped, so the command runs to its end.
   execute: async (context, { container, action, timeoutSeconds, ...others }) =>
     executeDocker(context, buildDockerActionCommand(container, action, timeoutSeconds, findingsOf(others)), {
       timeoutMs: 70_000,
@@ -204,7 +204,7 @@ export function buildDockerActionCommand(
   const timeoutSeconds = integerWithin(seconds, 10, 1, MAX_TIMEOUT_SECONDS, 'timeoutSeconds');
   const isEnding = action === 'stop' || action === 'restart';
   const status = inspect(container, '{{.State.Status}}');
-  // The long name of the option isn't the same in all versions.
+  // The option `-t` has different long names in different versions.
   const command = `${found ? requireSame(container, found) : ''}before=$(${status}) || exit
 docker ${action}${isEnding ? ` -t ${timeoutSeconds}` : ''} -- ${shellWord(container)} >/dev/null
 code=$?

@@ -213,7 +213,10 @@ const ONE_NUL = "tr -s '\\000'";
 const keepFirst = `${ONE_NUL} | head -c ${SSH_FILE_READ_MAX_BYTES + 1}`;
 const keepLast = `${ONE_NUL} | tail -c ${SSH_FILE_READ_MAX_BYTES + 1}`;
 
-/** The text that `printed` gives, cut at its end or its beginning, but never within a character. */
+/**
+ * Reads the text that `printed` gives, which may be cut at its end or its beginning, but never within a
+ * character.
+ */
 export function parseBase64Payload(
   stdout: string,
   label: string,

@@ -168,7 +168,7 @@ async function makeBackupFolder(context: AgentToolContext, check: string): Promi
 const hasGivenUp = ({ exitCode }: AgentCommandResult): boolean =>
   exitCode !== null && exitCode >= 65 && exitCode <= 77;
 
-/** Undefined when the script has ended before it had anything to tell. */
+/** Undefined if the script has ended before it had anything to tell. */
 function readResult({ stdout }: AgentCommandResult) {
   try {
     return parseAtomicWriteOutput(stdout);
