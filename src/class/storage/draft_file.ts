@@ -14,11 +14,11 @@ export interface DraftFacts {
   draftId: string;
   /** This machine, or a server as one login reaches it. */
   place: string;
-  /** Of the file that the text belongs to. */
+  /** The path of the file that the text belongs to. */
   path: string;
-  /** What the file was read in; missing for UTF-8, and where it wasn't known. */
+  /** The encoding in which the file was read; missing for UTF-8, and where it wasn't known. */
   encoding?: TextEncoding | undefined;
-  /** The version of that file that it was based on. */
+  /** The version of the file that the text was based on. */
   baseVersion: string;
   /** Milliseconds since 1970. */
   updatedAt: number;
@@ -28,25 +28,31 @@ export interface TextDraft extends DraftFacts {
   text: string;
 }
 
-/** Holds the longest path, and more than what follows the text. */
+/** So much is read at each end of a draft. It holds the longest path, and more than what follows the text. */
 const EDGE_BYTES = 256 * 1024;
-/** No value holds them: a quotation mark within one has a backslash ahead. */
+/** These stand around the text. No value can hold them: a quotation mark within one has a backslash ahead. */
 const AHEAD_OF_TEXT = ',"text":"';
 const BEHIND_TEXT = '","baseVersion":';
 
-/** The order counts: see `readDraftFacts`. A text may hold passwords, as many a configuration does. */
+/**
+ * The order of the members counts: see `readDraftFacts`. The text is encrypted, since it may hold passwords,
+ * as many a configuration does.
+ */
 export function encodeDraft({ text, baseVersion, updatedAt, ...file }: TextDraft): Buffer {
   const { draftId, place, path } = file;
-  // UTF-8 is found out anew: somebody may have brought the file to another one meanwhile.
+  // UTF-8 isn't noted, but found out anew: somebody may have saved the file in another encoding meanwhile.
   const encoding = file.encoding === 'utf-8' ? undefined : file.encoding;
-  // As JSON no half of a character is lost.
+  // JSON keeps characters of which only one half is there.
   const encrypted = encryptSecret(JSON.stringify(text));
   const head = { schemaVersion: 2, draftId, place, path, encoding };
   const draft = { ...head, text: encrypted, baseVersion, updatedAt };
   return Buffer.from(JSON.stringify(draft));
 }
 
-/** Null when the file holds no draft of this id. Reads only the two ends of it, since twenty texts can be long. */
+/**
+ * Gives null when the file holds no draft of this id. Reads only the two ends of it, since twenty texts can
+ * be long.
+ */
 export async function readDraftFacts(file: string, draftId: string): Promise<DraftFacts | null> {
   const handle = await open(file, READ);
   try {
@@ -66,13 +72,13 @@ export async function readDraftFacts(file: string, draftId: string): Promise<Dra
 export async function readDraft(file: string, draftId: string): Promise<TextDraft | null> {
   const record = parseRecord(await readFile(file, { encoding: 'utf8', flag: READ }));
   const facts = parseFacts(record, draftId);
-  // An earlier version of the program kept them as they were.
+  // An earlier version of the program didn't encrypt the texts.
   const text = record?.schemaVersion === 1 ? record.text : JSON.parse(decryptSecret(record?.text) ?? 'null');
   if (!facts || typeof text !== 'string' || text.length > MAX_TEXT_BYTES) return null;
   return { ...facts, text };
 }
 
-/** Whether its text would be encrypted otherwise now. */
+/** Tells whether the draft's text would be encrypted in another way now. */
 export async function isDraftOutdated(file: string): Promise<boolean> {
   return isOutdated(parseRecord(await readFile(file, { encoding: 'utf8', flag: READ }))?.text);
 }

@@ -30,7 +30,8 @@ test.each<[what: string, language: Locale, bytes: Buffer, text: string, encoding
   ['Big5 in traditional Chinese', 'zh-HK', hex('a4a4 a4e5'), '中文', 'big5'],
   ['Windows-1252 in English', 'en-US', hex('4dfc6c6c657220 80'), 'Müller €', 'windows-1252'],
   ['a marked UTF-16', 'en-US', hex('fffe 2d4e'), '\ufeff中', 'utf-16le'],
-  // The second byte of its characters is often a backslash or a letter, and a piece may end before it.
+  // In these encodings the second byte of a character is often a backslash or a letter, and a piece may end
+  // before it.
   ['UTF-8 with a pair across two pieces', 'zh-CN', Buffer.from(`a${'😀'.repeat(100_000)}`), '', 'utf-8'],
   ['a long one', 'zh-HK', Buffer.concat([hex('61'), Buffer.alloc(400_000, hex('b35c'))]), '', 'big5'],
 ])('%s is read, and written back byte for byte', async (_, language, bytes, text, encoding) => {

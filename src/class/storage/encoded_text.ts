@@ -8,22 +8,23 @@ import { markedEncoding } from '../../local/text_decoding';
 import { TEXT_ENCODINGS, type TextEncoding } from '../../types/text_encoding';
 
 export interface DecodedText {
-  /** With its byte-order mark. */
+  /** The text with its byte-order mark. */
   text: string;
   encoding: TextEncoding;
   /** Some bytes are no text in that encoding, so that saving it would change more than was edited. */
   readOnly: boolean;
 }
 
-/** Takes a few milliseconds, in whatever encoding. */
+/** So many bytes or characters are converted in one go, which takes a few milliseconds in any encoding. */
 const PIECE = 128 * 1024;
 
-/** In the encoding that the person has chosen, where that is given. */
+/** Reads a text, in the encoding that the person has chosen where one is given. */
 export async function decodeText(bytes: Buffer, chosen?: TextEncoding): Promise<DecodedText> {
   const encoding = chosen ?? markedEncoding(bytes) ?? 'utf-8';
   const decoded = await decodeAs(bytes, encoding);
   if (chosen || encoding !== 'utf-8') return decoded;
-  // What is typed into it later will be read as it says.
+  // ASCII alone fits every encoding. Where the text names one, that counts: what is typed later will be read
+  // in it.
   const isAscii = decoded.text.length === bytes.length;
   if (isAscii && !decoded.readOnly) return { ...decoded, encoding: declaredEncoding(bytes) ?? encoding };
   if (!decoded.readOnly || isUtf8Mostly(decoded.text)) return decoded;
@@ -32,8 +33,8 @@ export async function decodeText(bytes: Buffer, chosen?: TextEncoding): Promise<
 }
 
 /**
- * A piece of a file that isn't UTF-8, without the character that its end has cut. Undefined for what is no text in any of
- * the encodings; with a single one, what is broken is shown as such.
+ * Reads a piece of a file that isn't UTF-8, without the character that its end has cut. Gives undefined for
+ * what is no text in any of the encodings; with a single one, broken bytes are shown as such.
  */
 export function decodePiece(
   bytes: Buffer,
@@ -53,7 +54,7 @@ async function decodeAs(bytes: Buffer, encoding: TextEncoding): Promise<DecodedT
   const decoder = iconv.getDecoder(encoding, { stripBOM: false });
   const encoder = iconv.getEncoder(encoding);
   let text = '';
-  /** So many bytes come back as they are. */
+  /** So many bytes come back as they are when the text is written again. */
   let same = 0;
   let readOnly = false;
   const take = (piece = '', again = encoder.write(piece)) => {
@@ -70,12 +71,12 @@ async function decodeAs(bytes: Buffer, encoding: TextEncoding): Promise<DecodedT
   return { text, encoding, readOnly: readOnly || same !== bytes.length };
 }
 
-/** Refuses what the encoding has no character for: in the file it would be a question mark. */
+/** Fails for a character that the encoding doesn't have: in the file it would be a question mark. */
 export async function encodeText(text: string, encoding: TextEncoding = 'utf-8'): Promise<Buffer> {
   const encoder = iconv.getEncoder(encoding);
   const decoder = iconv.getDecoder(encoding, { stripBOM: false });
   const pieces: Buffer[] = [];
-  /** So many characters come back as they are. */
+  /** So many characters come back as they are when the bytes are read again. */
   let same = 0;
   const take = (piece: Buffer = Buffer.alloc(0), again = decoder.write(piece)) => {
     pieces.push(piece);
@@ -93,13 +94,16 @@ export async function encodeText(text: string, encoding: TextEncoding = 'utf-8')
   return Buffer.concat(pieces);
 }
 
-/** Most encoders know nothing of the half that came before. */
+/**
+ * Moves the end of a piece behind a character that it would cut in half: most encoders know nothing of the
+ * half that came before.
+ */
 function endOfCharacter(text: string, end: number): number {
   const isCut = /[\ud800-\udbff]/.test(text.charAt(end - 1)) && /[\udc00-\udfff]/.test(text.charAt(end));
   return isCut ? end + 1 : end;
 }
 
-/** The same for a short text. */
+/** Like `encodeText`, for a short text. */
 export function encodeAtOnce(text: string, encoding: TextEncoding = 'utf-8'): Buffer {
   const bytes = iconv.encode(text, encoding);
   const again = iconv.decode(bytes, encoding, { stripBOM: false });
@@ -119,7 +123,7 @@ export class MissingCharacter extends Refusal {
   }
 }
 
-/** As the page names it; nothing where it leaves that open. */
+/** Reads the encoding that the page names; undefined where the page leaves it open. */
 export function parseEncoding(value: unknown): TextEncoding | undefined {
   if (value === undefined || value === null) return undefined;
   const encoding = TEXT_ENCODINGS.find((name) => name === value);

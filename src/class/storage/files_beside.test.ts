@@ -10,7 +10,7 @@ beforeAll(() => {
 });
 afterAll(() => handles.close());
 
-/** As the next start of the program has it. */
+/** Loads the module anew, as the next start of the program does. */
 async function startAnew() {
   vi.resetModules();
   const { common } = await import('../../common/common');
@@ -46,7 +46,7 @@ test('whatever a run has left is taken care of by the next one, with the bytes o
   for (const file of files) first.noteBeside(place, file);
   first.noteBeside(other, { kind: 'copy', path: 'taken' });
   const names = new Names(['half \udcff', 'aside', 'second', 'taken', 'new', 'old']);
-  // They are in somebody's hands.
+  // Nothing is tidied up while the files are still in somebody's hands.
   await first.tidyUp(place, names);
   expect(names.all).toHaveLength(6);
 

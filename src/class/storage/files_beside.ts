@@ -22,32 +22,35 @@ import { emptyLogLater, transferDatabase } from '../database/transfers';
 import { hostOf, THIS_MACHINE } from '../place';
 import { placeNow } from '../proxy/stored_place';
 
-/** Stands in a part's task before what is only one file of that. */
+/** Stands between a task's id and a file's path, when the part belongs to only one file of the task. */
 export const IN_TASK = '\0';
 
 type Part = Extract<FileBeside, { kind: 'part' }>;
 export type NewFiles = Extract<FileBeside, { kind: 'new files' }>;
 
-/** What tidying up takes in a place. */
+/** What `tidyUp` can do in a place. */
 export interface PlaceAccess {
   exists(path: string): Promise<boolean>;
-  /** With all that is in it. */
+  /** Removes a path with all that is in it. */
   remove(path: string): Promise<unknown>;
   /** Fails when the new name is taken. */
   rename(path: string, newPath: string): Promise<unknown>;
-  /** Copies content to its end that was being copied, and removes it. False when it has to stay. */
+  /**
+   * Brings a copy into a file to its end, and removes the content that was copied. Gives false when the
+   * content has to stay.
+   */
   finish?(content: Extract<FileBeside, { kind: 'content' }>): Promise<boolean>;
-  /** Removes what a cut has left of new files. Gives what may be incomplete and has to stay. */
+  /** Removes new files that were cut off. Gives those that may be incomplete and have to stay. */
   removeParts?(sent: NewFiles): Promise<NewFiles | undefined>;
-  /** Ends a lost connection there, with what runs for it. */
+  /** Ends a lost connection on the server, with what runs for it. */
   end?(connection: Extract<FileBeside, { kind: 'connection' }>): Promise<unknown>;
 }
 
-/** Somebody has it in hand, or has just left it. */
+/** A noted file that somebody has in hand. Disposing of it says that they have left it. */
 export interface NotedFile extends Disposable {
-  /** What lies there is about to become something else. */
+  /** The file is about to become something else. */
   turnInto(file: FileBeside): void;
-  /** Nothing lies there any more. */
+  /** Nothing lies at the path any more. */
   forget(): void;
 }
 
@@ -58,13 +61,16 @@ interface Entry {
   place: string;
   file: FileBeside;
   isHeld: boolean;
-  /** Since when nobody has it in hand, by `performance.now()`; undefined for what an earlier run has left. */
+  /**
+   * Since when nobody has the file in hand, by `performance.now()`; undefined for files that an earlier run
+   * has left.
+   */
   leftAt?: number;
 }
 
 class FilesBeside {
   private readonly entries = new Map<string, Entry>();
-  /** Ids of those that the person is told of. */
+  /** The ids of the files that the person is told of. */
   private readonly shown = new Set<string>();
   private isRead = false;
 
@@ -74,7 +80,7 @@ class FilesBeside {
     return this.hold(id, { place, file, isHeld: true });
   }
 
-  /** Takes in hand whatever somebody has left in a place. */
+  /** Takes in hand everything that somebody has left in a place. */
   takeLeft(place: string): { id: string; file: FileBeside; noted: NotedFile; mayCome: boolean }[] {
     this.read();
     const left = [...this.entries].filter(
@@ -96,7 +102,7 @@ class FilesBeside {
     return undefined;
   }
 
-  /** They are tidied away from now on. Gives where some lie. */
+  /** Lets the parts of tasks that are over be tidied away from now on. Gives the places of these parts. */
   dropParts(isOver: (task: string) => boolean): Set<string> {
     this.read();
     const places = new Set<string>();
@@ -110,7 +116,7 @@ class FilesBeside {
     return places;
   }
 
-  /** Something that was left in a place may still write there. */
+  /** Tells whether something that was left in a place may still write there. */
   isAtWork(place: string): boolean {
     this.read();
     return [...this.entries].some(
@@ -175,7 +181,7 @@ class FilesBeside {
     };
   }
 
-  /** What earlier runs of the program have left. */
+  /** Reads what earlier runs of the program have left. */
   private read(): void {
     if (this.isRead) return;
     try {
@@ -191,8 +197,8 @@ class FilesBeside {
   }
 
   /**
-   * A full disk or a damaged list must keep nobody from saving a text on a server, and this run knows of its copies all
-   * the same. Nobody's original is set aside without it: that is on the disk, also after a power cut.
+   * A full disk or a damaged list must keep nobody from saving a text on a server, and this run knows of its
+   * copies all the same. An original is set aside only once its entry is on the disk, also after a power cut.
    */
   private save(id: string, place: string, file: FileBeside): void {
     try {
@@ -222,7 +228,7 @@ class FilesBeside {
       database.delete(FileBesideEntity).where(eq(FileBesideEntity.id, id)).run();
       emptyLogLater(database);
     } catch (error) {
-      // It is looked for once more, and not found.
+      // The entry stays. The next run looks for its file, and finds nothing.
       console.error('files beside:', error);
     }
   }
@@ -230,21 +236,30 @@ class FilesBeside {
 
 const filesBeside = lazy(() => new FilesBeside());
 
-/** Belongs before the file is made. Fails only for an original, which then stays where it is. */
+/**
+ * Notes down a file that is to lie beside somebody's for a time. Call this before the file is made. Fails
+ * only for an original, which then stays where it is.
+ */
 export const noteBeside = (place: string, file: FileBeside): NotedFile => filesBeside().note(place, file);
 
-/** What the task's last attempt has left of a large file, taken in hand; see `kept_part`. */
+/** Takes in hand what the task's last attempt has left of a large file; see `kept_part`. */
 export const takePart = (place: string, task: string) => filesBeside().takePart(place, task);
 
-/** No attempt of these tasks follows: what they have left is tidied away from now on. Gives the places where some lies. */
+/**
+ * No attempt of these tasks follows: their parts are tidied away from now on. Gives the places of these
+ * parts.
+ */
 export const dropParts = (isOver: (task: string) => boolean): Set<string> => filesBeside().dropParts(isOver);
 
-/** Names of the copies and parts in a server's folder that somebody needs: nobody is to take them for files. */
+/**
+ * The names of the copies and parts in a server's folder that are still needed. Lists of files leave them
+ * out.
+ */
 export const copiesIn = (place: string, folder: string): string[] => filesBeside().copiesIn(place, folder);
 
-/** All that somebody has lying beside files of this machine. */
+/** All files that one piece of work has lying beside files of this machine. */
 export class LyingBeside implements Disposable {
-  /** By their paths. */
+  /** The noted files by their paths. */
   protected readonly noted = new Map<string, NotedFile>();
 
   become(files: FileBeside[]): void {
@@ -257,13 +272,13 @@ export class LyingBeside implements Disposable {
       if (!this.noted.has(file.path)) this.noted.set(file.path, noteBeside(THIS_MACHINE, file));
   }
 
-  /** What is still there has been left. */
+  /** Files that are still there have been left. */
   [Symbol.dispose](): void {
     for (const noted of this.noted.values()) noted[Symbol.dispose]();
   }
 }
 
-/** For a copy that is needed only while `use` works with it. */
+/** Gives `use` a path for a copy that is needed only meanwhile, and removes the copy afterwards. */
 export async function withCopyBeside<T>(
   place: string,
   path: string,
@@ -274,7 +289,7 @@ export async function withCopyBeside<T>(
   try {
     return await use(path);
   } finally {
-    // What fails now is tried again later; whatever went wrong before is what to tell.
+    // A removal that fails is tried again later. The caller hears what went wrong before it.
     await remove(path).then(
       () => noted.forget(),
       () => {},
@@ -282,7 +297,10 @@ export async function withCopyBeside<T>(
   }
 }
 
-/** By place. Who comes meanwhile waits for the same, and looks again. */
+/**
+ * The places that are being tidied up. Another call for the same place waits for the first one, and looks
+ * again.
+ */
 const tidying = new Map<string, Promise<void>>();
 
 /** Takes care of what was left in a place. What can't be done now is tried again the next time. */
@@ -295,13 +313,13 @@ export function tidyUp(place: string, access: PlaceAccess): Promise<void> {
   return turn;
 }
 
-/** Nothing that was left in a place is being tidied up there, or may still write. */
+/** Tells whether nothing that was left in a place is being tidied up there, or may still write. */
 export const isTidy = (place: string): boolean => !tidying.has(place) && !filesBeside().isAtWork(place);
 
 async function tidyLeft(place: string, access: PlaceAccess): Promise<void> {
   const left = filesBeside().takeLeft(place);
   const isConnection = ({ file }: (typeof left)[number]) => file.kind === 'connection';
-  // Whatever still writes ends first.
+  // Connections that may still write are ended first.
   for (const some of [left.filter(isConnection), left.filter((one) => !isConnection(one))]) {
     await Promise.all(
       some.map(async ({ id, file, noted, mayCome }) => {
@@ -321,7 +339,8 @@ async function tidy(
   mayCome: boolean,
 ): Promise<'done' | 'kept' | 'later'> {
   const { kind, path } = file;
-  // Forgotten too soon, somebody's original would lie there without anybody knowing.
+  // A rename on its way may still bring an original here. If that were forgotten now, it would lie there
+  // without anybody knowing.
   if (!(await access.exists(path))) return kind === 'original' && mayCome ? 'later' : 'done';
   if (kind === 'connection') await access.end?.(file);
   else if (kind === 'copy') await access.remove(path);
@@ -337,7 +356,10 @@ async function tidy(
   return 'done';
 }
 
-/** What stays beside a file that somebody has put in its place meanwhile, until the person has read of it. */
+/**
+ * The files that had to stay, because somebody has put another one in their place meanwhile. They are listed
+ * until the person has read of them.
+ */
 export const keptFiles = (): KeptFile[] => filesBeside().kept();
 
 export const dismissKeptFiles = (ids: string[]): void => filesBeside().dismiss(ids);

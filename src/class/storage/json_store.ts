@@ -8,9 +8,11 @@ export type JsonRecord = Record<string, unknown>;
 
 export interface JsonStoreOptions {
   file: string;
-  /** Fill in missing top-level members only; a member that is there keeps its value whole. */
+  /** Top-level members for a document that lacks them; a member that is there keeps its value whole. */
   defaults: JsonRecord;
-  /** Brings an earlier document up to date; its changes are saved together with the defaults, or not at all. */
+  /**
+   * Brings an earlier document up to date. The changes are saved together with the defaults, or not at all.
+   */
   upgrade?: (store: JsonStore) => void;
 }
 
@@ -40,7 +42,7 @@ export class JsonStore {
     try {
       if (this.document !== this.saved) this.save(this.document);
     } catch (error) {
-      // What is missing here is in memory, and goes to the disk with the next change that finds room.
+      // The defaults are in memory, and go to the disk with the next change that finds room.
       if (!isDiskFull(error)) throw error;
     }
   }
@@ -49,14 +51,14 @@ export class JsonStore {
     return this.find(path) !== undefined;
   }
 
-  /** A copy of the value; the fall-back where there is none. */
+  /** Gives a copy of the value, or the fall-back where there is none. */
   get<T = unknown>(path: string, fallback?: T): T {
     const value = this.find(path);
     return (value === undefined ? fallback : structuredClone(value)) as T;
   }
 
   set(path: string, value: unknown): void {
-    // Through the text, so that the value is from now on what the next start will read.
+    // The value goes through its text, so that it is from now on what the next start will read.
     const text = JSON.stringify(value);
     if (text === undefined) throw new TypeError(`No value given for "${path}"`);
     this.change(path, (parent, key) => {
@@ -65,8 +67,8 @@ export class JsonStore {
   }
 
   /**
-   * For what may be lost in a crash and comes often: it counts at once, and goes to the disk with the next change or
-   * by `flush`, so that nobody waits for that.
+   * Sets a value that changes often and may be lost in a crash. It counts at once, and goes to the disk with
+   * the next change or by `flush`, so that nobody waits for the disk.
    */
   note(path: string, value: unknown): void {
     const wasHolding = this.holding;
@@ -89,7 +91,10 @@ export class JsonStore {
     });
   }
 
-  /** Several changes in one write: the file gets all of them or none. One within another is part of that. */
+  /**
+   * Makes several changes in one write: the file gets all of them or none. A batch within another one is a
+   * part of that.
+   */
   batch(change: () => void): void {
     if (this.holding) return void change();
     const before = this.document;
@@ -147,7 +152,10 @@ function writablePath(path: string): string[] {
   return keys;
 }
 
-/** Null when there is no file. Bytes that are no text fail too: a later write would change them for good. */
+/**
+ * Gives null when there is no file. Fails for bytes that are no text, too: a later write would change them
+ * for good.
+ */
 function readDocument(file: string): JsonRecord | null {
   let bytes: Buffer;
   try {
@@ -160,7 +168,7 @@ function readDocument(file: string): JsonRecord | null {
     const value: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
     if (isPlainRecord(value)) return value;
   } catch {
-    // Falls through to the one sentence that helps: which file to look at.
+    // The error below says the one thing that helps: which file to look at.
   }
   throw new Error(say('FILE_DAMAGED', { file }));
 }

@@ -10,11 +10,14 @@
  */
 import { type NotedFile, noteBeside, takePart } from './files_beside';
 
-/** Milliseconds. What arrives between two notes is sent once more after a crash. */
+/**
+ * The time between two notes of how much has arrived, in milliseconds. What comes in between is sent once
+ * more after a crash.
+ */
 const NOTE_EVERY = 1000;
 
 interface CopyRules {
-  /** See `class/place`. */
+  /** The machine on which the file lies, see `class/place`. */
   place: string;
   remove(path: string): Promise<unknown>;
 }
@@ -26,14 +29,14 @@ export class CopyBeside {
 
   constructor(private readonly copy: CopyRules) {}
 
-  /** Gives where the file lies, and how many of its bytes are there from the beginning on. */
+  /** Gives where the file lies, and how many of its first bytes are there. */
   async begin(newPath: string): Promise<{ path: string; done: number }> {
     this.path = newPath;
     this.noted = noteBeside(this.copy.place, { kind: 'copy', path: newPath });
     return { path: newPath, done: 0 };
   }
 
-  /** Begins one for `use`. Afterwards it has its name, is kept for another attempt, or is gone. */
+  /** Begins a file for `use`. Afterwards the file has its name, is kept for another attempt, or is gone. */
   async hold(newPath: string, use: (path: string, done: number) => Promise<void>): Promise<void> {
     const { path, done } = await this.begin(newPath);
     try {
@@ -45,7 +48,7 @@ export class CopyBeside {
     }
   }
 
-  /** It lies there no longer. */
+  /** The file lies there no longer. */
   forget(): void {
     this.noted?.forget();
     this.noted = undefined;
@@ -55,7 +58,10 @@ export class CopyBeside {
     await this.discard();
   }
 
-  /** False when that has to wait for the next connection. Whatever went wrong before is what to tell. */
+  /**
+   * Removes the file. Gives false when that has to wait for the next connection, which is no failure to
+   * report.
+   */
   async discard(): Promise<boolean> {
     const { noted, path } = this;
     using _held = noted;
@@ -72,18 +78,18 @@ export class CopyBeside {
 }
 
 export interface PartRules extends CopyRules {
-  /** Its id; of a file in a folder the path in that follows, after `IN_TASK`. */
+  /** The task's id. For a file in a folder, `IN_TASK` and the file's path in that folder follow. */
   task: string;
-  /** Differs as soon as the source does. */
+  /** A text that differs as soon as the source does. */
   source: string;
-  /** Whether what lies at the path still holds the source's first bytes. */
+  /** Tells whether the file at the path still holds the source's first bytes. */
   holds(path: string, bytes: number): Promise<boolean>;
-  /** After this failure another attempt may go on; after any other nothing is left. */
+  /** Tells whether another attempt may go on after this failure. After any other one nothing is left. */
   maySurvive(error: unknown): boolean;
 }
 
 export class KeptPart extends CopyBeside {
-  /** So many bytes have arrived, from the beginning on. */
+  /** So many of the file's first bytes have arrived. */
   done = 0;
   private notedAt = 0;
 
@@ -105,20 +111,20 @@ export class KeptPart extends CopyBeside {
     return { path: newPath, done: 0 };
   }
 
-  /** What lies there already needs no more room. */
+  /** The bytes that an earlier attempt has left there, which need no more room. */
   get arrivedEarlier(): number {
     const left = takePart(this.rules.place, this.rules.task);
     left?.noted[Symbol.dispose]();
     return left?.file.done ?? 0;
   }
 
-  /** All before this byte has arrived. */
+  /** Notes that all bytes before this one have arrived. */
   confirm(done: number): void {
     const { noted, path, notedAt, done: before } = this;
     if (!noted) return;
     this.done = done;
     const now = performance.now();
-    // Another one has begun there, of which so much isn't there yet.
+    // Fewer bytes than before mean that another file has begun there, which is noted at once.
     const isLess = done < before;
     if (!isLess && now - notedAt < NOTE_EVERY) return;
     this.notedAt = now;
@@ -129,7 +135,7 @@ export class KeptPart extends CopyBeside {
   override async end(error: unknown): Promise<void> {
     const { noted, path, done } = this;
     const { task, source, maySurvive } = this.rules;
-    // That the line is lost may show only in this attempt.
+    // It may show only when the file is to be removed that the line is lost.
     if (!maySurvive(error) && ((await this.discard()) || !maySurvive(error))) return;
     noted?.turnInto({ kind: 'part', path, task, source, done });
     noted?.[Symbol.dispose]();

@@ -9,14 +9,14 @@ export const changedText = () => new CodedError(say('SERVER_FILE_CHANGED'), TEXT
 
 export const goneText = () => new CodedError(say('SAVED_FILE_GONE'), TEXT_GONE);
 
-/** `loaded` is all that the file may hold if nobody else has written to it. */
+/** Fails unless the file holds one of the `loaded` texts, since somebody else has written to it then. */
 export async function requireLoaded(
   current: Buffer,
   loaded: string[],
   encoding?: TextEncoding,
 ): Promise<void> {
   for (const text of loaded) {
-    // What the encoding has no characters for was never saved.
+    // A text with characters that the encoding doesn't have was never saved.
     const bytes = await encodeText(text, encoding).catch(() => undefined);
     if (bytes && current.equals(bytes)) return;
   }

@@ -3,7 +3,10 @@ import type { FileBeside } from '../../types/file_beside';
 import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
 import { HelperFilesBeside } from './tidy_here';
 
-/** Never killed, since some files must be copied into the one that stands. */
+/**
+ * Puts a file in its place on this machine. The work is never killed, since some files must be copied into
+ * the one that stands.
+ */
 export async function putHere(request: PutRequest): Promise<void> {
   using lying = new HelperFilesBeside();
   const onNews = (files: FileBeside[]) => lying.become(files);

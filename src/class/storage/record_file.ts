@@ -17,14 +17,14 @@ import { readLock, unlock } from '../lock_screen/lock_screen';
 import { sharedCipher } from '../secrets/cipher';
 
 const jsonFiles = (): FileFilter => ({ name: say('JSON_FILE'), extensions: ['json'] });
-/** Times and places in lists belong to this installation. */
+/** Fields that aren't exported: times and places in lists belong to this installation. */
 const OWN_FIELDS = new Set(['createdTime', 'updatedTime', 'created_time', 'updated_time', 'sort']);
-/** After so many records whoever waits hears how far it is. */
+/** After so many records the person hears how far the import is. */
 const TOLD_EVERY = 50;
 
 /**
- * Asks where to, then writes the lists. They hold passwords in plain text, so the file is its owner's alone, and where the
- * program can be locked it takes the passphrase to make one.
+ * Asks where to save, then writes the lists. They hold passwords in plain text, so only the file's owner may
+ * read it. Where the program can be locked, an export takes the passphrase.
  */
 export async function exportRecords(
   kind: string,
@@ -47,7 +47,10 @@ export async function exportRecords(
   }
 }
 
-/** As JSON with two spaces a level, record by record: thousands at once would hold up every terminal's keys. */
+/**
+ * Writes the lists as JSON with two spaces a level, record by record: thousands at once would hold up every
+ * terminal's keys.
+ */
 async function textOf(lists: Record<string, object[]>): Promise<string> {
   const texts: string[] = [];
   for (const [name, records] of Object.entries(lists)) {
@@ -68,7 +71,7 @@ const withoutOwnFields = (record: object) =>
 export async function chooseImport(title: string, filter: FileFilter, startFolder?: string): Promise<string> {
   const [file] = await requireHandle('shell').chooseFiles({ title, filters: [filter], startFolder });
   if (file === undefined) throw nothingChosen();
-  // Also takes the mark away that some editors put in front.
+  // The decoder also takes away the byte-order mark that some editors put in front.
   return new TextDecoder().decode(await readFile(systemPath(file)));
 }
 
@@ -108,8 +111,8 @@ class RecordLists {
 }
 
 /**
- * One entry of a list. What is missing, or neither a text nor a number, reads as the fallback. A release from before
- * saved commands were encrypted has written what it couldn't read.
+ * One entry of a list. A value that is missing, or neither a text nor a number, reads as the fallback. Some
+ * texts are encrypted: a release that didn't know encrypted commands has exported them as they were stored.
  */
 export class FileRecord {
   constructor(private readonly members: Record<string, unknown>) {}
@@ -130,7 +133,7 @@ function withCamelKeys(value: unknown): Record<string, unknown> {
   return Object.fromEntries(Object.entries(value).map(([name, member]) => [camelCase(name), member]));
 }
 
-/** Thousands of entries share a few names. */
+/** The names that have been converted already, since thousands of entries share a few. */
 const camelNames = new Map<string, string>();
 
 function camelCase(name: string): string {
@@ -142,8 +145,8 @@ function camelCase(name: string): string {
 }
 
 /**
- * Adds records in their order, each whole or not at all, and gives for each why it was refused, or the
- * empty text. What the program does beside it gets its turn in between.
+ * Adds records in their order, each whole or not at all. Gives for each why it was refused, or the empty
+ * text. Other work of the program gets its turn in between.
  */
 export async function addEach<T>(
   records: T[],
@@ -162,7 +165,7 @@ export async function addEach<T>(
   return refusals;
 }
 
-/** Like `addEach`, for what a person waits for and is told of one by one. */
+/** Like `addEach`, but the page hears how far the import is, and what became of each record. */
 export async function addReported<T extends { host: string; port: number }>(
   records: T[],
   add: (record: T) => void,

@@ -5,7 +5,10 @@ import { findWithItsFolder } from './with_its_folder';
 
 const AT_ONCE = 16;
 
-/** Removes what was to lie on this machine for a time only, also where its folder has another name by now. */
+/**
+ * Removes a file or folder that was to lie on this machine for a time only, also where the folder around it
+ * has another name by now.
+ */
 export async function removeBesideHere(path: string): Promise<void> {
   const exists = (each: string) =>
     lstat(systemPath(each)).then(

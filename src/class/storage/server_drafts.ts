@@ -23,7 +23,7 @@ export async function readServerDraft(id: string): Promise<ServerTextDraft | nul
 
 export const renewServerDrafts = (): Promise<void> => drafts().renewSecrets();
 
-/** The newest first. */
+/** Lists the newest drafts first. */
 export async function listServerDrafts(): Promise<ServerTextDraftInfo[]> {
   const newestFirst = (await drafts().list()).toSorted((one, other) => other.updatedAt - one.updatedAt);
   return newestFirst.map(({ draftId, place, path }) => ({
@@ -43,7 +43,7 @@ export function saveServerDraft(draft: ServerTextDraft): Promise<void> {
 
 export const discardServerDraft = (draftId: string): Promise<void> => drafts().discard(requireUuid(draftId));
 
-/** Whoever gives a file or folder on a server another path says so here: open and unsaved texts go along. */
+/** Call this when a file or folder on a server gets another path: open and unsaved texts go along. */
 export async function followOnServer(place: string, from: string, to: string): Promise<void> {
   try {
     await drafts().follow(place, from, to);

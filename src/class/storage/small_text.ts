@@ -3,7 +3,7 @@ import { systemPath } from '../../common/byte_names';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 
-/** It travels to the page in one piece. */
+/** The text goes to the page in one piece, so it can't be longer. */
 const MAX_BYTES = 2 * 1024 * 1024;
 
 export async function readSmallText(path: string): Promise<string> {

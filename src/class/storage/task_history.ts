@@ -5,38 +5,42 @@ const TRY_AGAIN_AFTER = 5000;
 
 /** How many ended tasks are remembered, and for how long. */
 export interface Memory<Task> {
-  /** Milliseconds. */
+  /** How long tasks are remembered, in milliseconds. */
   keptMs: number;
   most: number;
-  /** Whether a task counts among those. */
+  /** Whether a task counts among the `most` that are remembered. */
   isCounted(task: Task): boolean;
 }
 
 /** What differs between the kinds of tasks. */
 export interface TaskPolicy<Task, Settings> {
   idOf(task: Task): string;
-  /** Fails on a record that would make the next start refuse them all. */
+  /** Checks a record. Fails on one that would make the next start refuse them all. */
   checked(task: Task): Task;
-  /** With the number of its newest change, by which the page knows an older record. */
+  /** Adds the number of the task's newest change, by which the page knows an older record. */
   numbered(task: Task, revision: number): Task;
   /** What becomes of a task that is under way when nobody can see its end; undefined for all others. */
   cutOff(task: Task): Task | undefined;
-  /** Nobody waits for it any more, so it may be forgotten. */
+  /** The task has come to its end, so it may be forgotten. */
   isEnded(task: Task): boolean;
-  /** Of an ended task: nobody will want to try it again, so it is forgotten ahead of the others. */
+  /** For an ended task: nobody will want to try it again, so it is forgotten ahead of the others. */
   isSettled(task: Task): boolean;
-  /** Of an ended task: the time from which on it is remembered, in milliseconds since 1970. */
+  /** For an ended task: the time from which on it is remembered, in milliseconds since 1970. */
   endOf(task: Task): number;
   memory(settings: Settings): Memory<Task>;
-  /** The settings without what none of the tasks needs any more; the same object where that is nothing. */
+  /**
+   * Gives the settings without what none of the tasks needs any more; the same object where nothing changes.
+   */
   tidySettings?(settings: Settings, tasks: Iterable<Task>): Settings;
   /** The bytes by which the records of these tasks may still grow until they have ended. */
   roomToGrow?(tasks: Iterable<Task>): number;
-  /** What somebody hears whose change can't be stored, because the queue is full or because the disk takes nothing. */
+  /**
+   * The error for a change that can't be stored, because the queue is full or because the disk takes nothing.
+   */
   refusal(reason: 'full' | 'not stored'): Error;
-  /** Nothing can be recorded any more, so nothing may go on. */
+  /** Called when nothing can be recorded any more, so that nothing may go on. */
   onFault(error: Error, revision: number): void;
-  /** The disk takes something again. These have changed meanwhile. */
+  /** Called when the disk takes something again, with the tasks that have changed meanwhile. */
   onRecovered(changed: Task[]): void;
 }
 
@@ -53,26 +57,29 @@ export interface HistoryChange<Task, Settings> {
   changed?: Task[];
   removed?: Task[];
   settings?: Settings;
-  /** It brings new work, which must leave room for the end of all that is under way. */
+  /** The change brings new work, which must leave room for the end of all that is under way. */
   admits?: boolean;
 }
 
 export interface StoredChange<Task> {
-  /** Those among the changed ones that are still remembered. */
+  /** The changed tasks that are still remembered. */
   changed: Task[];
-  /** Also what had to go to make room, or has served its time. */
+  /** The removed tasks, with those that had to make room or were remembered long enough. */
   removed: Task[];
 }
 
 /**
- * The tasks of one queue, waiting, running and ended. A change is on the disk before anybody hears of it. After a write
- * that failed everything stops, and whoever asks next tries again. Records are replaced and never changed, so they can be
- * handed out as they are.
+ * The tasks of one queue, waiting, running and ended. A change is on the disk before anybody hears of it.
+ * After a write that failed everything stops, and the next request tries again. Records are replaced and
+ * never changed, so they can be handed out as they are.
  */
 export class TaskHistory<Task extends object, Settings> {
   private readonly rows: TaskRows<Task>;
   private readonly tasks = new Map<string, Task>();
-  /** Those among them that may be forgotten: few, however many there are, so that each change can look through them. */
+  /**
+   * The ended tasks, which may be forgotten. There are few of them, however many tasks there are, so that
+   * each change can look through them.
+   */
   private readonly ended = new Map<string, Task>();
   private storedSettings: Settings;
   private storedRevision: number;
@@ -92,7 +99,7 @@ export class TaskHistory<Task extends object, Settings> {
     try {
       this.letGo();
     } catch (error) {
-      // Of a full disk everybody hears who asks for something, until there is room.
+      // While the disk is full, every later request fails and says so.
       if (!this.fault) throw error;
     }
   }
@@ -107,7 +114,7 @@ export class TaskHistory<Task extends object, Settings> {
     return this.storedSettings;
   }
 
-  /** In the order in which they were made. */
+  /** All tasks, in the order in which they were made. */
   all(): Task[] {
     this.assertHealthy();
     return [...this.tasks.values()];
@@ -118,19 +125,25 @@ export class TaskHistory<Task extends object, Settings> {
     return this.tasks.get(taskId);
   }
 
-  /** A disk that was full may have room again. What was under way then has been stopped. */
+  /**
+   * Fails while nothing can be stored. A disk that was full may have room again; the tasks that were under
+   * way then have been stopped.
+   */
   assertHealthy(): void {
     if (!this.fault) return;
     if (!this.mayRecover) throw this.fault;
-    // Written in any case, so that it shows whether there is room.
+    // The settings are written in any case, so that it shows whether there is room.
     const { changed } = this.save({ changed: this.cutOff(), settings: this.storedSettings });
     this.fault = undefined;
     this.mayRecover = false;
-    // One is enough for the page, which then reads all of them.
+    // One task is enough for the page, which then reads all of them.
     this.policy.onRecovered(changed.length > 0 ? changed : this.all().slice(-1));
   }
 
-  /** Stops everything for a reason that no room on the disk mends. Gives the first one, which everybody hears. */
+  /**
+   * Stops everything for a fault that more room on the disk doesn't mend. Gives the first fault, which every
+   * request then reports.
+   */
   fail(error: Error): Error {
     if (!this.fault) {
       this.fault = error;
@@ -139,7 +152,7 @@ export class TaskHistory<Task extends object, Settings> {
     return this.fault;
   }
 
-  /** Nobody will see how that ends which is under way. */
+  /** Stores the tasks under way as cut off, since nobody will see how they end. */
   letGo(): StoredChange<Task> {
     return this.save({ changed: this.cutOff() });
   }
@@ -148,7 +161,7 @@ export class TaskHistory<Task extends object, Settings> {
     return [...this.tasks.values()].flatMap((task) => this.policy.cutOff(task) ?? []);
   }
 
-  /** Stores the whole change, without what has served its time by then, or nothing of it. */
+  /** Stores the whole change, or nothing of it. Tasks that were remembered long enough go with it. */
   save({
     changed = [],
     removed = [],
@@ -179,7 +192,7 @@ export class TaskHistory<Task extends object, Settings> {
     return stored;
   }
 
-  /** Those of the ended tasks that are no longer remembered. */
+  /** The ended tasks that are no longer remembered. */
   private outlived(ended: Task[], settings: Settings): Task[] {
     const { keptMs, most, isCounted } = this.policy.memory(settings);
     const since = Date.now() - keptMs;
@@ -188,7 +201,7 @@ export class TaskHistory<Task extends object, Settings> {
     return ended.filter((task) => this.policy.endOf(task) < since || surplus.has(task));
   }
 
-  /** Adds to those that are gone as many ended tasks as the rest needs room. */
+  /** Adds ended tasks to those that are gone until there is room for the rest. */
   private makeRoom(change: { tasks: Task[]; gone: Set<Task>; settings?: Settings; admits: boolean }): void {
     const { tasks, gone, settings, admits } = change;
     const { roomToGrow, refusal } = this.policy;
@@ -205,7 +218,7 @@ export class TaskHistory<Task extends object, Settings> {
     }
   }
 
-  /** Whatever ended badly stands first, then the others, each from the newest on. */
+  /** Tasks that ended badly come first, then the others, each from the newest on. */
   private byWorth(ended: Task[]): Task[] {
     const { isSettled, endOf } = this.policy;
     return ended.toSorted((a, b) => Number(isSettled(a)) - Number(isSettled(b)) || endOf(b) - endOf(a));
@@ -217,7 +230,7 @@ export class TaskHistory<Task extends object, Settings> {
     return [...ended.values()].filter((task) => !gone.has(task));
   }
 
-  /** All that will be there, in no order. */
+  /** All tasks that will be there after a change, in no order. */
   private *remaining(changed: Task[], gone: ReadonlySet<Task>): Iterable<Task> {
     const { idOf } = this.policy;
     const replaced = new Set(changed.map(idOf));
@@ -250,7 +263,7 @@ export class TaskHistory<Task extends object, Settings> {
       try {
         this.assertHealthy();
       } catch {
-        // That has set the next time.
+        // The attempt has planned the next one itself.
       }
     };
     this.tryingAgain = setTimeout(tryAgain, TRY_AGAIN_AFTER).unref();

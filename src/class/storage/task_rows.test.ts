@@ -40,7 +40,7 @@ beforeEach(() => {
 });
 afterEach(() => handles.close());
 
-/** As the next start does. */
+/** Opens the queue as the next start of the program does. */
 function reopen() {
   common.transferDataSource?.$client.close();
   common.transferDataSource = null;

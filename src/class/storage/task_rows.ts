@@ -17,9 +17,9 @@ type Document = Record<string, unknown>;
  * settings and its tasks.
  */
 export interface QueueFormat<State, Task> {
-  /** Also the member of the device's document in which earlier versions kept the queue. */
+  /** The queue's name. Earlier versions kept the queue in the device's document, in a member of this name. */
   name: string;
-  /** What the members for the settings and for the tasks are called. */
+  /** The names of the members for the settings and for the tasks. */
   settings: string;
   tasks: string;
   idOf(task: Task): string;
@@ -27,31 +27,34 @@ export interface QueueFormat<State, Task> {
   taskBytes?: number;
   /** A queue that was never used. */
   empty: State;
-  /** One task alone, as it was stored. */
+  /** Reads one task alone, as it was stored. */
   parseTask(record: unknown): Task;
-  /** Fails on anything that is missing, unknown or contradictory. Each task goes through the given function. */
+  /**
+   * Reads the whole document. Fails on anything that is missing, unknown or contradictory. Each task goes
+   * through the given function.
+   */
   parse(document: unknown, parseTask: (record: unknown) => Task): State;
 }
 
 export interface QueueChange<Task> {
   revision: number;
-  /** Left out while they stay as they are. */
+  /** The new settings; missing while they stay as they are. */
   settings?: unknown;
   /** New tasks go last, the others keep their place. */
   changed?: Task[];
-  /** Ids. */
+  /** The ids of the tasks that go. */
   removed?: string[];
 }
 
 /** The queue, or one task, would get longer than it may be. Nothing of the change is stored. */
 export class QueueLimitError extends Error {}
 
-/** What `readAhead` has read, by the queue's name. */
+/** The tasks that `readAhead` has read, by the queue's name. */
 const readBefore = new Map<string, StoredTasks<unknown>>();
 
 /**
- * Reads the tasks of a queue little by little: thousands at once would hold up every terminal's keys. Belongs before the
- * first `openQueue`, which takes what has been read by then.
+ * Reads the tasks of a queue little by little: thousands at once would hold up every terminal's keys. Call
+ * this before the first `openQueue`, which takes what has been read by then.
  */
 export async function readAhead<State, Task>(format: QueueFormat<State, Task>): Promise<void> {
   const stored = new StoredTasks(format);
@@ -60,21 +63,21 @@ export async function readAhead<State, Task>(format: QueueFormat<State, Task>): 
     const database = transferDatabase();
     await inSlices(() => readBefore.get(format.name) === stored && stored.read(database, READ_AT_ONCE));
   } catch {
-    // Whoever opens the queue meets the same, and can tell somebody.
+    // `openQueue` meets the same failure, and reports it.
     readBefore.delete(format.name);
   }
 }
 
 /**
- * Opens a queue as it was left. One that can't be read fails at every try and stays as it is: nobody gets
- * the rows, so nobody writes over them.
+ * Opens a queue as it was left. A queue that can't be read fails at every try and stays as it is: nobody gets
+ * its rows, so nobody writes over them.
  */
 export function openQueue<State extends object, Task>(
   format: QueueFormat<State, Task>,
 ): { state: State; rows: TaskRows<Task> } {
   const rows = new TaskRows(transferDatabase(), format);
   const stored = rows.read();
-  // Each has been parsed on its way here.
+  // Each task has been parsed when its row was read.
   if (stored) return { state: format.parse(stored, (task) => task as Task), rows };
 
   const device = requireHandle('deviceStore');
@@ -82,7 +85,7 @@ export function openQueue<State extends object, Task>(
   const state = earlier === undefined ? format.empty : format.parse(earlier, format.parseTask);
   const { revision, [format.settings]: settings, [format.tasks]: tasks } = state as Document;
   rows.save({ revision: Number(revision), settings, changed: tasks as Task[] });
-  // Left there, it would be written once more with every other change of the document.
+  // In the device's document, the queue would be written once more with every other change.
   device.delete(format.name);
   return { state, rows };
 }
@@ -90,13 +93,13 @@ export function openQueue<State extends object, Task>(
 /** The tasks of one queue as far as they have been read, in the order in which they came. */
 class StoredTasks<Task> {
   readonly tasks: Task[] = [];
-  /** In bytes, by the tasks' ids. */
+  /** The length of each task's text in bytes, by the task's id. */
   readonly sizes = new Map<string, number>();
   private last = 0;
 
   constructor(private readonly format: QueueFormat<unknown, Task>) {}
 
-  /** Reads the next ones, or all that are left, and says whether there may be more. */
+  /** Reads the next tasks, or all that are left, and says whether there may be more. */
   read(database: AppDatabase, atMost = Number.MAX_SAFE_INTEGER): boolean {
     const { name, idOf, parseTask } = this.format;
     const { position, queue } = TransferTask;
@@ -110,7 +113,7 @@ class StoredTasks<Task> {
       .all();
     for (const row of rows) {
       const task = parseTask(JSON.parse(row.record));
-      // Its next change would add it a second time.
+      // With another id, the task's next change would add it a second time.
       if (idOf(task) !== row.taskId) throw new Error(`A task of ${name} stands under another one's id.`);
       this.tasks.push(task);
       this.sizes.set(row.taskId, Buffer.byteLength(row.record));
@@ -120,13 +123,15 @@ class StoredTasks<Task> {
   }
 }
 
-/** The tasks of one queue, a row each: a change costs the same however many there are. */
+/**
+ * The tasks of one queue, each in a row of its own, so that a change costs the same however many there are.
+ */
 export class TaskRows<Task> {
-  /** In bytes, by the tasks' ids. */
+  /** The length of each task's text in bytes, by the task's id. */
   private readonly sizes = new Map<string, number>();
   private tasksSize = 0;
   private settingsSize = 0;
-  /** Made once: with thousands of rows, making it takes longer than running it. */
+  /** Prepared once: with thousands of rows, preparing a statement takes longer than running it. */
   private readonly putTask;
 
   constructor(
@@ -143,7 +148,7 @@ export class TaskRows<Task> {
       .prepare();
   }
 
-  /** The document as it is stored; undefined while there is none. */
+  /** Gives the document as it is stored; undefined while there is none. */
   read(): Document | undefined {
     const { name, settings, tasks } = this.format;
     const { database } = this;

@@ -19,31 +19,34 @@ import {
 const MAX_DRAFT_BYTES = 16 * 1024 * 1024;
 const MAX_TOTAL_BYTES = 64 * 1024 * 1024;
 const MAX_DRAFTS = 20;
-/** Of any kind. Nobody else puts anything there, so more of them are somebody's mistake. */
+/**
+ * So many entries of any kind may be in the folder. Only this program puts something there, so more of them
+ * are a mistake.
+ */
 const MAX_ENTRIES = 128;
 const LIFE_MS = 7 * 24 * 60 * 60 * 1000;
 
 const DRAFT = /^([0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12})\.json$/;
-/** A write that a crash has cut off. */
+/** The name of a file whose write was cut off by a crash. */
 const PENDING = /^[0-9a-f-]{36}\.pending$/;
 
 interface Entry {
   file: string;
   info: Stats;
-  /** Of a draft, by its name. */
+  /** The id in a draft's name; undefined for other files. */
   draftId: string | undefined;
 }
 
 /**
- * Texts that were typed and not saved, each in a file of its own, for the next time that somebody opens what
- * they belong to. One thing is done at a time, so that the limits hold whoever writes.
+ * Texts that were typed and not saved, each in a file of its own, for the next time that somebody opens the
+ * file they belong to. One thing is done at a time, so that the limits hold whoever writes.
  */
 export class TextDrafts {
   #queue: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly folder: string) {}
 
-  /** Null where it isn't there, or is damaged. */
+  /** Gives null where the draft isn't there, or is damaged. */
   read(draftId: string): Promise<TextDraft | null> {
     return this.#inTurn(async () => {
       const entry = (await this.#scan()).find((one) => one.draftId === draftId);
@@ -51,7 +54,7 @@ export class TextDrafts {
     });
   }
 
-  /** The newest one for exactly this path that no open text writes. */
+  /** Gives the newest draft for exactly this path, without those that an open text still writes. */
   latest(
     place: string,
     path: string,
@@ -71,12 +74,12 @@ export class TextDrafts {
     });
   }
 
-  /** All of them, also when they are too many for anything else. */
+  /** Lists all drafts, also when they are too many for anything else. */
   list(): Promise<DraftFacts[]> {
     return this.#inTurn(async () => readable(await this.#entries()));
   }
 
-  /** A file, or a folder that holds some, has another path now. */
+  /** Changes the paths in the drafts when a file, or a folder that holds some, has another path. */
   follow(place: string, from: string, to: string): Promise<void> {
     return this.#inTurn(async () => {
       for (const facts of await readable(await this.#scan())) {
@@ -89,7 +92,7 @@ export class TextDrafts {
     });
   }
 
-  /** Takes the place of an older draft of the same id. */
+  /** Stores a draft in the place of an older one with the same id. */
   save(draft: TextDraft): Promise<void> {
     return this.#inTurn(async () => {
       try {
@@ -106,7 +109,10 @@ export class TextDrafts {
     });
   }
 
-  /** Brings those to the key in force that were written with another one. None gets older or younger by it. */
+  /**
+   * Encrypts drafts anew that were written with another key than the one in force. They get neither older nor
+   * younger by it.
+   */
   renewSecrets(): Promise<void> {
     return this.#inTurn(async () => {
       for (const { file, draftId, info } of (await this.#entries()).filter(isDraft)) {
@@ -118,7 +124,7 @@ export class TextDrafts {
     });
   }
 
-  /** One that isn't there is fine. */
+  /** Removes a draft. One that isn't there is fine. */
   discard(draftId: string): Promise<void> {
     return this.#inTurn(async () => {
       await this.#prepare();
@@ -148,7 +154,7 @@ export class TextDrafts {
     if (!(await lstat(this.folder)).isDirectory()) throw notWritten();
   }
 
-  /** What is there within the limits. Whatever is too old goes. */
+  /** Lists the folder within the limits. Drafts that are too old are removed. */
   async #scan(): Promise<Entry[]> {
     const entries = await this.#entries(MAX_ENTRIES);
     const oldest = Date.now() - LIFE_MS;
@@ -163,7 +169,7 @@ export class TextDrafts {
     return kept;
   }
 
-  /** Only what this store has made, by its name; all else is counted and left alone. */
+  /** Lists only files that this store has made, by their names; all else is counted and left alone. */
   async #entries(limit = Number.POSITIVE_INFINITY): Promise<Entry[]> {
     await this.#prepare();
     const entries: Entry[] = [];
@@ -177,7 +183,7 @@ export class TextDrafts {
     return entries;
   }
 
-  /** The older draft stays until the new one is whole and on the disk. */
+  /** Writes a draft. The older one stays until the new one is whole and on the disk. */
   async #write(file: string, content: Buffer): Promise<void> {
     const pending = join(this.folder, `${randomUUID()}.pending`);
     try {
@@ -198,7 +204,7 @@ export class TextDrafts {
 const isDraft = ({ draftId, info }: Entry) =>
   draftId !== undefined && info.isFile() && info.size <= MAX_DRAFT_BYTES;
 
-/** Damaged ones are never offered; they go when they are old. */
+/** Describes the drafts that can be read. Damaged ones are never offered, and removed when they are old. */
 async function readable(entries: Entry[]) {
   const facts = await Promise.all(
     entries.filter(isDraft).map(({ file, draftId = '' }) => readDraftFacts(file, draftId).catch(() => null)),

@@ -3,10 +3,13 @@ import { THIS_MACHINE } from '../place';
 import { nativeHelper } from '../process/native_helper';
 import { LyingBeside, tidyUp } from './files_beside';
 
-/** Each has a process of its own: in a network folder that has gone, it hangs until that is killed. */
+/**
+ * So many paths are looked at together. Each look has a process of its own: in a network folder that has
+ * gone, it hangs until that is killed.
+ */
 const AT_ONCE = 4;
 
-/** Removes or brings to its end what was left beside files of this machine. */
+/** Removes what was left beside files of this machine, or brings it to its end. */
 export function tidyHere(): Promise<void> {
   const inTurn = pLimit(AT_ONCE);
   const call = { signal: new AbortController().signal };
@@ -20,8 +23,9 @@ export function tidyHere(): Promise<void> {
 }
 
 /**
- * All that an operation of the helper has lying beside somebody's files, as it tells from time to time. What is left
- * after a kill is tidied up at once: until the next start the person may have gone on with those files.
+ * All files that an operation of the helper has lying beside somebody's, as the helper tells from time to
+ * time. What is left after a kill is tidied up at once: until the next start the person may have gone on with
+ * their own files.
  */
 export class HelperFilesBeside extends LyingBeside {
   override [Symbol.dispose](): void {

@@ -3,17 +3,17 @@ import { eachAtOnce } from '../../common/each_at_once';
 
 export interface LookingAround {
   exists(path: string): Promise<boolean>;
-  /** By their names. */
+  /** Gives the names of the folders in a folder. */
   foldersIn(path: string): Promise<string[]>;
-  /** So many questions. */
+  /** So many paths are looked for together. */
   atOnce: number;
-  /** How paths are written there. */
+  /** How paths are written on the machine that is searched. */
   paths?: Pick<typeof posix, 'dirname' | 'join' | 'relative'>;
 }
 
 /**
- * What lies beside somebody's files for a time goes along when their folder gets another name. Gives where it lies now, and
- * undefined where it is nowhere near.
+ * Finds something that lay beside somebody's files for a time. When their folder got another name, it has
+ * gone along. Gives where it lies now, and undefined where it is nowhere near.
  */
 export async function findWithItsFolder(
   path: string,
