@@ -1,4 +1,7 @@
-/** Ids of rows and sessions: time, worker and sequence in one 64-bit number, so later ids compare greater. */
+/**
+ * Makes ids for rows and sessions: 64-bit numbers of time, worker and sequence, so that later ids are
+ * greater.
+ */
 const EPOCH = 1_577_836_800_000n;
 const WORKER_BITS = 6n;
 const SEQUENCE_BITS = 10n;
@@ -10,7 +13,10 @@ export class IdGenerator {
 
   constructor(private readonly worker: number) {}
 
-  /** When the clock goes back or a millisecond's sequence is used up, it borrows from the time to come. */
+  /**
+   * If the clock goes back, or a millisecond has no numbers left, the next millisecond's numbers are used
+   * early.
+   */
   NextId(): bigint {
     const now = BigInt(Date.now()) - EPOCH;
     if (now > this.time) {

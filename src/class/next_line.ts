@@ -3,30 +3,33 @@ import { CodedError } from '../common/errors';
 import { say } from '../common/say';
 import { NO_ANSWER } from '../types/service_result';
 
-/** After so long without a way to the server, whoever has asked something hears that there is no answer. */
+/**
+ * If there is no connection to the server for this long, people who wait for an answer are told that there is
+ * none.
+ */
 export const PATIENCE_MS = 24_000;
-/** Between two logins, since a network takes a moment to come back, too. */
+/** The pause between two logins, since a network takes a moment to come back. */
 const PAUSE_MS = 2000;
-/** Where no person waits, a pause takes this share of the time that the search has taken so far. */
+/** While no person waits, the pause is this share of the time that the search has taken so far. */
 const PAUSE_SHARE = 0.1;
-/** It never gets longer than this, so that an upload goes on soon after hours without the server. */
+/** The longest pause, so that an upload goes on soon after the server was away for hours. */
 const LONGEST_PAUSE_MS = 30_000;
 
-/** The login of a session that outlives its lines. */
+/** How a session that outlives its connections logs in again. */
 interface LastingLogin {
-  /** The session's line carries nothing any more, and the session goes on. */
+  /** Whether the session's connection is dead while the session goes on. */
   isLineMissing(): boolean;
-  /** Tries once, and goes over to the new line. */
+  /** Tries to log in once, and moves the session to the new connection. */
   logIn(): Promise<void>;
-  /** Hears of each try that has brought no line, and whether a person waits for one. False ends the search. */
+  /** Called after each failed try; `isAwaited` says whether a person is waiting. False ends the search. */
   mayTryAgain(failure: unknown, isAwaited: boolean): boolean;
-  /** Hears that the search is over, and has found none. */
+  /** Called when the search has ended without a connection. */
   gaveUp?(): void;
 }
 
 /**
- * Looks for the next line of a session once the last one carries nothing any more. However many ask for it, there is one
- * search. A login that hangs is left to itself: it may only wait for a disk of the server.
+ * Finds the next connection of a session when the last one is dead. All callers share one search. A login
+ * that hangs isn't canceled, since it may only be waiting for a disk of the server.
  */
 export class NextLine {
   private search: Promise<void> | undefined;
@@ -35,12 +38,15 @@ export class NextLine {
 
   constructor(private readonly login: LastingLogin) {}
 
-  /** Undefined while nobody is looking. */
+  /** The running search; undefined if there is none. */
   get running(): Promise<void> | undefined {
     return this.search;
   }
 
-  /** For what goes on by itself: done once there is a line, however long that takes. Fails when the search is over. */
+  /**
+   * For work that goes on by itself: settles once there is a connection, however long that takes. Rejects
+   * when the search is over.
+   */
   find(): Promise<void> {
     this.search ??= this.look().finally(() => {
       this.search = undefined;
@@ -48,7 +54,10 @@ export class NextLine {
     return this.search;
   }
 
-  /** For a person, who waits no longer than that, while the search goes on. Fails as the last login did. */
+  /**
+   * For people, who only wait for `patienceMs` while the search goes on. Then rejects with the error of the
+   * last login.
+   */
   async findSoon(patienceMs = PATIENCE_MS): Promise<void> {
     this.waiting += 1;
     let limit: NodeJS.Timeout | undefined;

@@ -2,8 +2,9 @@ import { Refusal } from '../common/errors';
 import { say } from '../common/say';
 
 /**
- * Orders records so that each comes after the one it refers to, and otherwise leaves them in their order.
- * References that lead out of the list don't count. A ring of them fails, or is cut where it closes.
+ * Sorts records so that each comes after the one it refers to; otherwise their order stays. References to
+ * records outside of the list are ignored. If records refer to each other in a ring, this throws, or cuts the
+ * ring where it closes.
  */
 export function parentsFirst<T>(
   records: T[],

@@ -1,4 +1,4 @@
-/** For text from outside: undefined for what is no JSON. */
+/** Parses a text from outside; undefined if it isn't valid JSON. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);

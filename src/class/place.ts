@@ -19,33 +19,33 @@ interface Place {
   protocol: 'ssh' | 'ftp';
   host: string;
   port: number;
-  /** Empty where nobody needs a name. */
+  /** Empty if the server needs no user name. */
   user: string;
-  /** The address of the proxy or jump host; empty where there is none. */
+  /** The address of the proxy or jump host; empty if there is none. */
   way: string;
 }
 
 export const serverPlace = (protocol: 'ssh' | 'ftp', way: string, host: string, port: number, user: string) =>
   JSON.stringify([host, port, user, protocol, way]);
 
-/** Of a server's place. */
+/** Reads the place of a server. */
 export function readPlace(place: string): Place {
   const [host, port, user, protocol, way] = JSON.parse(place);
   return { protocol, host, port, user, way };
 }
 
-/** Null for this machine. */
+/** The host of a place; null for this machine. */
 export const hostOf = (place: string): string | null =>
   place === THIS_MACHINE ? null : readPlace(place).host;
 
-/** Who is logged in where, as in "deploy@10.0.0.5:22". */
+/** Tells who is logged in where, as in "deploy@10.0.0.5:22". */
 export function tellLogin(place: string): string {
   const { user, host, port } = readPlace(place);
   const address = hostAndPort(host, port);
   return user ? `${user}@${address}` : address;
 }
 
-/** Says how a server's place differs from the one before. */
+/** Tells the person how a server's place differs from the one before. */
 export function tellMoved(before: string, now: string): string {
   const [old, fresh] = [readPlace(before), readPlace(now)];
   const address = ({ host, port }: Place) => hostAndPort(host, port);

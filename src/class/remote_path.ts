@@ -1,4 +1,7 @@
-/** Paths on a server are POSIX paths, whatever this machine runs on. They go into commands as they are given. */
+/**
+ * Paths on a server are POSIX paths, whatever system this machine has. They are used in commands exactly as
+ * given.
+ */
 import { posix } from 'node:path';
 import { Refusal } from '../common/errors';
 import { say } from '../common/say';
@@ -8,7 +11,7 @@ export type EscapePath = (path: string) => string;
 
 export const escapePath: EscapePath = shellWord;
 
-/** Refuses a path of blanks alone, though a name may begin and end with them. */
+/** Throws for a path of blanks alone. A name may begin and end with blanks. */
 export function requirePath(path: unknown, message: string): asserts path is string {
   if (typeof path !== 'string' || path.trim() === '') throw new Refusal(message);
 }
@@ -29,7 +32,7 @@ export function ancestorsOf(remotePath: string): string[] {
 
 export interface ArchiveSource {
   directory: string;
-  /** The only name at the top of the archive. */
+  /** The only name at the top level of the archive. */
   basename: string;
 }
 

@@ -1,19 +1,22 @@
-/** The person closes the session, its line is lost, or the program ends. */
+/** Why a session ends: the person closes it, its connection is lost, or the program quits. */
 export type SessionEnd = 'closed' | 'lost' | 'quit';
 
-/** Ends some work of a session, which stays open until that is done, unless its line is lost. */
+/** Stops some work of a session. The session stays open until that is done, unless its connection is lost. */
 export type StopWork = (why: SessionEnd) => Promise<unknown>;
 
-/** What a session has in hand. It goes on without the page, and once nobody sees the session any more that ends with it. */
+/**
+ * The work that is running in a session. It goes on without the page, and if the page has gone, the session
+ * ends when the work is done.
+ */
 export class SessionWork {
   private readonly running = new Set<{ stop: StopWork | undefined }>();
   private isAbandoned = false;
   private sayIdle = () => {};
 
   constructor(
-    /** Called when nobody sees the session any more, and its work is done. */
+    /** Called when the page has gone and the work is done. */
     private readonly endSession: () => void,
-    /** Called each time when the last work is done. */
+    /** Called each time the last running work has ended. */
     private readonly onIdle = () => {},
   ) {}
 
@@ -21,7 +24,7 @@ export class SessionWork {
     return this.running.size > 0;
   }
 
-  /** Gives back the way to say that the work is done. */
+  /** Notes that some work has begun. Gives the function to call when it is done. */
   start(stop?: StopWork): () => void {
     const work = { stop };
     this.running.add(work);
@@ -33,7 +36,9 @@ export class SessionWork {
     };
   }
 
-  /** The page that opened the session has gone: ends it, or lets its work come to an end first. */
+  /**
+   * Called when the page that opened the session has gone. Ends the session, or lets its work finish first.
+   */
   abandon(): void {
     this.isAbandoned = true;
     if (!this.isRunning) this.endSession();
@@ -43,7 +48,7 @@ export class SessionWork {
     await Promise.allSettled([...this.running].map(async ({ stop }) => stop?.(why)));
   }
 
-  /** Done once nothing is running. */
+  /** Settles when no work is running. */
   async untilIdle(): Promise<void> {
     if (!this.isRunning) return;
     await new Promise<void>((resolve) => {

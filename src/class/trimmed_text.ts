@@ -1,2 +1,2 @@
-/** For a value from outside: empty for what is no text. */
+/** Trims a value from outside; anything but a text gives an empty text. */
 export const trimmedText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');

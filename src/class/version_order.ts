@@ -1,4 +1,6 @@
-/** Whether one version of the program came out after another. The trial releases of one came before it. */
+/**
+ * Whether one version of the program is later than another. The trial releases of a version come before it.
+ */
 export function isLaterVersion(version: string, than: string): boolean {
   const [[release, trial], [otherRelease, otherTrial]] = [split(version), split(than)];
   const order = compare(release, otherRelease);

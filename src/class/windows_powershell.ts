@@ -8,8 +8,9 @@ export interface WindowsPowerShellLocation {
 const RELATIVE_PATH = 'System32\\WindowsPowerShell\\v1.0\\powershell.exe';
 
 /**
- * The system's own PowerShell, from the value that names the system's folder; null for anything but a
- * plain "Windows" folder on a drive. It is never looked up by name: another program may have that.
+ * Finds the system's own PowerShell by the value that names the system's folder. Null if that isn't a plain
+ * "Windows" folder on a drive. PowerShell is never looked up by name, since another program may have that
+ * name.
  */
 export function resolveWindowsPowerShellLocation(
   systemRoot: string | undefined,
@@ -21,7 +22,7 @@ export function resolveWindowsPowerShellLocation(
   return { systemRoot: root, executablePath: win32.join(root, RELATIVE_PATH) };
 }
 
-/** All that a program of the system needs, and nothing of this program's own. */
+/** The variables that a program of the system needs, without any of this program's own. */
 export const systemProgramEnvironment = (systemRoot: string) => ({
   ...{ SystemRoot: systemRoot, WINDIR: systemRoot },
   PATH: win32.join(systemRoot, 'System32'),

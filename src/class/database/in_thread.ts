@@ -2,13 +2,13 @@ import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 
-/** Where whoever gets a script as text finds SQLite. */
+/** The path by which a script that is passed as text finds SQLite. */
 export const LIBRARY = createRequire(join(import.meta.dirname, 'library')).resolve('better-sqlite3');
 
 /**
- * Runs JavaScript that works with `database`, a connection of its own to the file, in a thread: for what waits long for
- * the disk, since every terminal's keys would wait with it. Node takes the text as it stands, so that it needs no file
- * in the build.
+ * Runs JavaScript in a thread, with `database` as a connection of its own to the file. This is for work that
+ * waits long for the disk, which would otherwise hold up the keys of every terminal. The script is passed as
+ * text, so it needs no file in the build.
  */
 export function inThread(file: string, work: string): Promise<void> {
   const script = `

@@ -1,14 +1,17 @@
 import type { AppDatabase, Transaction } from './open';
 
-/** Every terminal's keys wait for a turn, and for its write to the disk. */
+/**
+ * The time that one transaction may take, since the keys of every terminal wait for it, and for its write to
+ * the disk.
+ */
 const SHORTEST_TURN_MS = 3;
 const LONGEST_TURN_MS = 8;
 
 /**
- * Calls `step`, which writes a little and says whether more is left, in as many transactions as keep nobody waiting. On a
- * slow disk one makes as much as fits into the time that the last one took to be written. Whatever stands between two of
- * them must be right as it is: a person may change anything there, and the program may end. `end` writes what each one
- * has to say of its steps.
+ * Calls `step`, which writes a little and says whether more is left, in as many transactions as needed so
+ * that nobody has to wait. On a slow disk, a transaction does as much as fits into the time that writing the
+ * last one took. Between two transactions the data must be right as it is: a person may change anything, and
+ * the program may end. `end` adds to each transaction what has to be written about its steps.
  */
 export async function inTransactions(
   database: AppDatabase,

@@ -6,17 +6,21 @@ import { say } from '../../common/say';
 import { inThread } from './in_thread';
 
 /**
- * In pages of 4 KB. A log starts anew once nothing of it is left to take over, which never happens while somebody
- * writes all the time. Above this length, writers wait until it has: for two visits to the disk.
+ * Above this number of pages of 4 KB, writers wait until the log has started anew, which takes two visits to
+ * the disk. It only starts anew by itself once everything in it has been taken over, and that never happens
+ * while somebody writes all the time.
  */
 const HOLD_WRITERS_ABOVE = 25_000;
-/** Should the thread fail, the log must not grow for ever. */
+/** Above this number of pages the log is emptied in the main thread, in case the other thread has failed. */
 const EMPTY_HERE_ABOVE = 100_000;
-/** How often a log is tried that somebody still reads from, and the pause in between. */
+/** The number of attempts to empty a log that somebody still reads from, and the pause between them. */
 const TRIES = 600;
 const TRY_AGAIN_AFTER_MS = 100;
 
-/** Begins the log anew. SQLite would keep all writers waiting until the last reader has ended, so this one asks again. */
+/**
+ * Starts the log anew. SQLite itself would keep all writers waiting until the last reader has ended, so this
+ * tries again and again instead.
+ */
 const BEGIN_ANEW = `
   const pause = (ms) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
   const beginAnew = () => {
@@ -31,13 +35,14 @@ const EMPTY_LOG = `
   if (log > ${HOLD_WRITERS_ABOVE}) beginAnew();
 `;
 
-/** In bytes: a page of memory, and many times what the index of a short log takes. */
+/** A page of memory, and far more than the index of a short log takes, both in bytes. */
 const MEMORY_PAGE = 4096n;
 const ROOM_FOR_INDEX = 1024n * 1024n;
 
 /**
- * Belongs ahead of the first look at a file that has such a log. Its index is mapped into memory, and on a disk whose
- * blocks are smaller than a page that has holes: when there is no room to fill them, the system ends the program.
+ * Call this before a file with a write-ahead log is first read. The log's index is mapped into memory. On a
+ * disk whose blocks are smaller than a page it has holes, and if there is no room to fill them, the system
+ * kills the program.
  */
 export function requireRoomForIndex(file: string): void {
   const room = roomIn(dirname(file));
@@ -46,8 +51,8 @@ export function requireRoomForIndex(file: string): void {
 }
 
 /**
- * For what changes many times a second: a commit waits for no disk, so that a power cut may take the last ones,
- * and a killed program none.
+ * Use this for data that changes many times a second. A commit doesn't wait for the disk, so a power cut may
+ * lose the last ones; if only the program is killed, none is lost.
  */
 export function useWriteAheadLog(client: Database): void {
   client.pragma('journal_mode = WAL');
@@ -55,24 +60,27 @@ export function useWriteAheadLog(client: Database): void {
   client.pragma(`wal_autocheckpoint = ${EMPTY_HERE_ABOVE}`);
 }
 
-/** How many pages of the log haven't been taken over into the file. */
+/** The number of pages in the log that haven't been taken over into the file. */
 export function pagesInLog(client: Database): number {
   const [state] = client.pragma('wal_checkpoint(NOOP)') as [{ log: number; checkpointed: number }];
   return state.log - state.checkpointed;
 }
 
-/** For what was deleted: it stands there until then. */
+/** Empties the log, which would otherwise still hold deleted texts. */
 const ERASE_LOG = `
   ${BEGIN_ANEW}
   database.pragma('wal_checkpoint(PASSIVE)');
   beginAnew();
 `;
 
-/** In pages of 4 KB. Writers wait for so many, which takes a disk that isn't busy 1 ms. */
+/**
+ * The most pages of 4 KB that are given back in one step. Writers wait for that; a disk that isn't busy needs
+ * 1 ms.
+ */
 const MOST_GIVEN_BACK_AT_ONCE = 200;
 const LONGEST_MS = 2;
 
-/** A gigabyte can take a minute. */
+/** This can take a minute for a gigabyte. */
 const GIVE_ROOM_BACK = `
   ${BEGIN_ANEW}
   const emptyPages = () => database.pragma('freelist_count', { simple: true });
@@ -92,5 +100,7 @@ export const eraseLog = (file: string): Promise<void> => inThread(file, ERASE_LO
 
 export const emptyLog = (file: string): Promise<void> => inThread(file, EMPTY_LOG);
 
-/** What was deleted has left empty places in the file, which go back to the disk where the file is made for that. */
+/**
+ * Gives empty places that deleted data has left in the file back to the disk, if the file was made for that.
+ */
 export const giveRoomBack = (file: string): Promise<void> => inThread(file, GIVE_ROOM_BACK);

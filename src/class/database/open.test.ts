@@ -65,7 +65,7 @@ test.runIf(canMount()).each(['rollback journal', 'write-ahead log'] as const)(
       before.exec("CREATE TABLE notes (value); INSERT INTO notes VALUES ('old')");
       before.close();
       expect(() => writeFileSync(filler, Buffer.alloc(2 ** 21))).toThrow('ENOSPC');
-      // A log can be opened, but holds next to nothing.
+      // There is now enough room to open a log, but hardly any for its content.
       truncateSync(filler, statSync(filler).size - 64 * 1024);
       const { $client } = openDatabase(file, APP_ENTITIES, journal);
       const save = $client.prepare('INSERT INTO notes VALUES (?)');
@@ -102,7 +102,7 @@ test.runIf(canMount())('a disk without any room keeps nobody from what is saved,
   try {
     const before = openDatabase(at('ended.db'), [], 'write-ahead log').$client;
     before.exec("CREATE TABLE notes (value); INSERT INTO notes VALUES ('old')");
-    // A killed program leaves its log.
+    // The files of a running program are copied, as a killed program would leave them.
     for (const end of ['', '-wal', '-shm']) copyFileSync(at(`ended.db${end}`), at(`killed.db${end}`));
     before.close();
     expect(() => writeFileSync(at('filler'), Buffer.alloc(2 ** 21))).toThrow('ENOSPC');
@@ -126,12 +126,12 @@ test.runIf(canHaveSmallBlocks())('a disk of small blocks that is nearly full end
     const before = openDatabase(file, [], 'write-ahead log').$client;
     before.exec("CREATE TABLE notes (value); INSERT INTO notes VALUES ('old')");
     before.close();
-    // Of one large piece the disk would refuse more than it must.
+    // The disk is filled in small pieces, since it would refuse a large one while there is still some room.
     const fill = () => {
       for (;;) appendFileSync(filler, Buffer.alloc(1024));
     };
     expect(fill).toThrow('ENOSPC');
-    // Enough for an index, but not for all that it maps.
+    // There is now enough room for an index, but not for all that it maps.
     truncateSync(filler, statSync(filler).size - 32 * 1024);
     const { $client } = openDatabase(file, [], 'write-ahead log');
     $client.exec("INSERT INTO notes VALUES ('new')");

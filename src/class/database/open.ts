@@ -9,7 +9,7 @@ import { requireRoomForIndex, useWriteAheadLog } from './log';
 import { keepSchema } from './schema';
 
 export type AppDatabase = BetterSQLite3Database & { $client: Sqlite.Database };
-/** An open transaction or the connection itself: what a store function reads and writes through. */
+/** An open transaction, or the connection itself. Functions that read and write records take either. */
 export type Transaction = BetterSQLite3Database;
 
 /** A writer that meets a lock waits this long before it fails. */
@@ -30,10 +30,11 @@ export function openDatabase(
     requireKnownVersion(client, file);
     if (journal === 'write-ahead log') {
       useWriteAheadLog(client);
-      // Whoever keeps a list there writes as soon as it is opened: on a full disk that fails here, and not there.
+      // Writes once, so that a full disk is noticed here, and not when the first record is saved.
       client.pragma(`user_version = ${client.pragma('user_version', { simple: true })}`);
     }
-    // Otherwise a password that was changed or deleted would stand in the file until its place is used again.
+    // Overwrites deleted texts. Otherwise a password that was changed or deleted would be in the file until
+    // its place is used again.
     else client.pragma('secure_delete = ON');
     keepSchema(client, entities);
   } catch (error) {
@@ -49,7 +50,7 @@ export function openDatabase(
 function readWhole(file: string): Buffer {
   const client = openFile(file);
   try {
-    // Whoever shares a write-ahead log needs a file beside it, for which there may be no room.
+    // Without exclusive access, a write-ahead log needs one more file, for which there may be no room.
     client.pragma('locking_mode = EXCLUSIVE');
     requireKnownVersion(client, file);
     return client.serialize();
@@ -59,8 +60,8 @@ function readWhole(file: string): Buffer {
 }
 
 /**
- * Threads write, too, and whoever has read within a transaction by then could not wait for them to write in its turn:
- * SQLite refuses it at once. So a transaction waits before it begins.
+ * Lets every transaction wait for the lock when it begins. Threads write too, and if one does so after a
+ * transaction has read, SQLite refuses the transaction's own write at once instead of waiting.
  */
 function withPatience(database: AppDatabase): AppDatabase {
   const begin: AppDatabase['transaction'] = database.transaction.bind(database);
@@ -69,8 +70,8 @@ function withPatience(database: AppDatabase): AppDatabase {
 }
 
 /**
- * Whether what has failed within a transaction ends it. SQLite may have taken everything back by itself, and what follows
- * would then be saved without it.
+ * Whether an error within a transaction ends it. SQLite may have undone everything already, and further
+ * changes would then be saved without the earlier ones.
  */
 export const endsTransaction = ({ $client }: AppDatabase, error: unknown): boolean =>
   isDiskFull(error) || !$client.inTransaction;
@@ -83,7 +84,7 @@ export function openFile(file: string, timeout = BUSY_TIMEOUT_MS): Sqlite.Databa
   }
 }
 
-/** SQLite never says which file it speaks of. */
+/** Adds the file's name to an error, since SQLite never tells it. */
 export function named(error: unknown, file: string): unknown {
   if (!(error instanceof Sqlite.SqliteError)) return error;
   const isDamaged = ['SQLITE_CORRUPT', 'SQLITE_NOTADB'].some((code) => error.code.startsWith(code));

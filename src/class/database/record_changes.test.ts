@@ -22,7 +22,7 @@ const login = { name: 'shared', auType: 0, user: 'root', pass: 'secret', private
 const host = { name: 'a', host: 'a', port: 22, osType: 0, auType: 2, credentialId: 'shared', proxyType: 0 };
 
 test('the page hears once that its hosts have changed, also when only something they use was', async () => {
-  /** How often it hears of them. */
+  /** Makes a change, and gives how often the listener was called. */
   const after = async (change: () => unknown) => {
     onChange.mockClear();
     change();

@@ -15,7 +15,7 @@ import type { RecordList } from '../../types/record_list';
 const TABLES: Record<RecordList, SQLiteTable[]> = {
   hosts: [Terminal, TermGroup],
   ftp: [FtpConnection, FtpGroup, FtpSort],
-  /** Most of them are in a file of their own; the lock is not. */
+  /** Most settings are in a file of their own, but the lock is in this database. */
   settings: [Account],
   credentials: [TerminalCredential],
   proxies: [SavedProxy],
@@ -24,15 +24,16 @@ const TABLES: Record<RecordList, SQLiteTable[]> = {
 };
 
 /**
- * Says which lists have changed, once for all changes that follow each other, whoever made them: a person here, a
- * sync, an import of thousands, or the database itself. The triggers belong to this connection and leave no trace
- * in the file.
+ * Tells which lists have changed, once for all changes that follow each other. It doesn't matter whether a
+ * person, a sync, an import or the database itself has made them. The triggers belong to this connection only
+ * and leave no trace in the file.
  */
 export function watchRecords(client: Database, onChange: (lists: RecordList[]) => void): void {
   const changed = new Set<RecordList>();
   let isGoingOn = false;
   const tell = () => {
-    // An import goes on in the next turn. Whoever reads the whole list after each step holds it up.
+    // An import goes on in the next turn of the event loop. If the page read the whole list after each of its
+    // steps, that would hold it up, so the news waits until nothing more has changed.
     if (isGoingOn) {
       isGoingOn = false;
       setImmediate(tell);
@@ -43,7 +44,7 @@ export function watchRecords(client: Database, onChange: (lists: RecordList[]) =
     onChange(lists);
   };
   client.function('note_change', (list: RecordList) => {
-    // By the next turn the transaction has ended.
+    // The transaction has ended by the next turn of the event loop.
     if (changed.size === 0) setImmediate(tell);
     changed.add(list);
     isGoingOn = true;

@@ -3,8 +3,9 @@ import { once } from 'node:events';
 import { LIBRARY } from './in_thread';
 
 /**
- * Ends with whoever has started it, a crash included: nobody else could end it, and until then nobody could write. While
- * SQLite works its thread hears nothing, so another one listens.
+ * This script ends when the program that has started it ends or crashes: nobody else could end it, and until
+ * then nobody could write. A second thread listens for that, because the first one hears nothing while SQLite
+ * works.
  */
 const REWRITE = `
   const { Worker } = require('node:worker_threads');
@@ -22,9 +23,9 @@ const REWRITE = `
 let running: ChildProcess | undefined;
 
 /**
- * Writes a file anew, without the places where something deleted still stands, and then notes a version in it. SQLite keeps
- * all writers waiting for that, for seconds where the file is large. So a process of its own does it, which
- * `stopRewriting` ends at once; the file is then as it was. Says whether it has been done.
+ * Writes a database file anew, without the places that still hold deleted texts, and then notes a version in
+ * it. SQLite keeps all writers waiting for that, for seconds if the file is large. So a process of its own
+ * does it, which `stopRewriting` ends at once; the file is then as it was. Gives whether it was done.
  */
 export async function rewriteFile(file: string, version: number): Promise<boolean> {
   const child = spawn(process.execPath, ['-e', REWRITE, LIBRARY, file, String(version)], {
@@ -42,7 +43,7 @@ export async function rewriteFile(file: string, version: number): Promise<boolea
   }
 }
 
-/** For whoever is about to write. */
+/** Call this before writing to the file. */
 export function stopRewriting(): void {
   running?.kill('SIGKILL');
 }

@@ -17,7 +17,7 @@ import type { Transaction } from './open';
 export type Entity = SQLiteTable & { id: SQLiteColumn; createdTime: SQLiteColumn; updatedTime: SQLiteColumn };
 type Times = 'createdTime' | 'updatedTime';
 
-/** Saves a new row with both its times. Plain statements leave the times alone, on purpose. */
+/** Saves a new row with both its times. A plain insert leaves them alone, which is sometimes wanted. */
 export function insertRow<T extends Entity>(
   tx: Transaction,
   entity: T,
@@ -26,7 +26,10 @@ export function insertRow<T extends Entity>(
   putRow(tx, entity, row, 'insert');
 }
 
-/** Changes the given fields of one row and its time of change. An empty text leaves a secret that can't be read. */
+/**
+ * Changes the given fields of a row, and its time of change. If a secret can't be decrypted, an empty text
+ * leaves it as it is.
+ */
 export function updateRow<T extends Entity>(
   tx: Transaction,
   entity: T,
@@ -53,7 +56,9 @@ export function updateRow<T extends Entity>(
   put.run({ ...Object.fromEntries(changed), updatedTime: localTime(), rowId: id });
 }
 
-/** Saves a whole row. One with the same id is replaced, and keeps only the time it was made. */
+/**
+ * Saves a whole row. If there is a row with the same id, it is replaced, and only its time of creation stays.
+ */
 export function saveRow<T extends Entity>(
   tx: Transaction,
   entity: T,
@@ -65,7 +70,7 @@ export function saveRow<T extends Entity>(
 function putRow(tx: Transaction, entity: Entity, row: object, mode: 'insert' | 'replace'): void {
   const now = localTime();
   const fields = Object.entries({ ...row, createdTime: now, updatedTime: now });
-  // What is missing takes its default, which is part of the statement.
+  // Missing fields get their defaults, which are part of the statement.
   const given = fields.filter(([, value]) => value !== undefined);
   const names = given.map(([name]) => name);
   const put = madeOnce(tx, `${mode} ${getTableName(entity)} ${names}`, () => {
@@ -100,12 +105,12 @@ export function findRow<T extends Entity>(
   return find.get({ id });
 }
 
-/** A row under the names of its columns, as some lists and files carry it. */
+/** A row under the names of its columns, as some lists and files have it. */
 export type RawRow<T extends SQLiteTable> = {
   [K in keyof T['_']['columns'] as T['_']['columns'][K]['_']['name']]: GetColumnData<T['_']['columns'][K]>;
 };
 
-/** Their secrets are deciphered as they are read. */
+/** Reads all rows of a table, with their secrets decrypted. */
 export function rawRows<T extends SQLiteTable>(database: Transaction, entity: T): RawRow<T>[] {
   const columns = Object.fromEntries(
     Object.values(getTableColumns(entity)).map((column) => [column.name, column]),

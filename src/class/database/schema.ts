@@ -11,7 +11,7 @@ import {
 const dialect = new SQLiteSyncDialect();
 const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`;
 
-/** Adds the tables, columns and indexes that are missing; it never drops or rebuilds anything. */
+/** Adds missing tables, columns and indexes. Nothing is ever dropped or rebuilt. */
 export function keepSchema(client: Database, entities: SQLiteTable[]): void {
   client.transaction(() => {
     for (const entity of entities) keepTable(client, entity);

@@ -4,12 +4,15 @@ import { TRANSFER_ENTITIES } from '../../entity';
 import { emptyLog } from './log';
 import { type AppDatabase, openDatabase } from './open';
 
-/** While transfers run, their log grows for so long before it is emptied into the file. */
+/** While transfers are running, their log is emptied into the file after this time. */
 const EMPTY_AFTER_MS = 5000;
 
 let emptying: NodeJS.Timeout | undefined;
 
-/** Opened by whoever needs it first: a damaged file stops the transfers, not the program. */
+/**
+ * Opens the database of transfers when it is first needed. So a damaged file stops the transfers, and not the
+ * program.
+ */
 export function transferDatabase(): AppDatabase {
   if (common.transferDataSource) return common.transferDataSource;
   const file = join(requireHandle('shell').facts.userData, 'db/transfers.db');
@@ -17,7 +20,7 @@ export function transferDatabase(): AppDatabase {
   return common.transferDataSource;
 }
 
-/** Belongs after each write. */
+/** Call this after each write. */
 export function emptyLogLater({ $client }: AppDatabase): void {
   if (emptying) return;
   emptying = setTimeout(() => {

@@ -115,7 +115,7 @@ test('what one installation writes another one reads, with every field and refer
   expect(data.queued()).toHaveLength(11);
   expect(data.events('import')).toEqual([{ done: 5, total: 5 }]);
 
-  // The saved hosts themselves stand in the way of their copies.
+  // The hosts are saved already, so their copies are refused.
   const again = await Terminal.importFile(0);
   const taken = '已有用户名、地址和端口都相同的服务器';
   expect(again.ok && again.data.map((row) => `${row.host} ${row.message}`).sort()).toEqual([

@@ -1,4 +1,4 @@
-/** How everything that is encrypted gets another key. */
+/** Encrypts everything with another key. */
 import { requireHandle } from '../../common/common';
 import { APP_ENTITIES } from '../../entity';
 import { Account } from '../../entity/account';
@@ -16,24 +16,26 @@ type LockState = Partial<Pick<typeof Account.$inferInsert, 'status' | 'password'
 type Ahead = Map<string, string>;
 
 /**
- * For `changeKeys`, and to be awaited before anybody asks which keys there are: another change may come in between. Nobody
- * has a key for what comes without a lock.
+ * Prepares `changeKeys` by encrypting ahead. Await this before reading which keys there are, since another
+ * change of keys may come in between. Without `current` there is nothing to encrypt.
  */
 export const readyFor = (current?: Uint8Array): Promise<Ahead> =>
   encryptAhead(requireHandle('dataSource').$client, APP_ENTITIES, current);
 
 /**
- * Brings keys into force. All of `app.db` is written anew with them in the transaction that keeps them, so that a kill
- * leaves one state or the other; what lies elsewhere follows.
+ * Puts new keys into force. In one transaction all of `app.db` is encrypted with them and they are stored, so
+ * that a killed program leaves either the old state or the new one. Everything outside of the database
+ * follows.
  */
 export async function changeKeys(keys: SecretKeys, lock: LockState, ahead?: Ahead): Promise<void> {
   const { status, password, forgotten } = readAccount() ?? {};
   const before = renewWith(keys, lock, ahead);
   try {
-    // A key that the disk has no room for must not lock what is on it.
+    // If the new state can't be stored, the old one is put back, so that nothing on the disk is locked with a
+    // key that isn't there.
     await saveCopy(requireHandle('dataSource').$client);
   } catch (error) {
-    // Something may have been encrypted with it meanwhile.
+    // The new key is kept among the former ones, since something may have been encrypted with it meanwhile.
     const former = [...keys.former, ...(keys.current ? [keys.current] : [])];
     renewWith({ current: before?.current, former }, { status, password, forgotten });
     if (!before) useKeys(before);
@@ -43,7 +45,7 @@ export async function changeKeys(keys: SecretKeys, lock: LockState, ahead?: Ahea
   void renewOtherPlaces();
 }
 
-/** Gives the keys from before. */
+/** Gives the keys that were used before. */
 function renewWith(keys: SecretKeys, lock: LockState, ahead?: Ahead): SecretKeys | undefined {
   const database = requireHandle('dataSource');
   const before = useKeys(keys);

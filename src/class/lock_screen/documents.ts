@@ -1,4 +1,4 @@
-/** Which document of the page may use the program while the lock is on, and who may change the lock. */
+/** Decides which page document may use the program while the lock is on, and which may change the lock. */
 import pLimit from 'p-limit';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
@@ -12,17 +12,23 @@ import {
   unlock,
 } from './lock_screen';
 
-/** Whoever comes to an unlocked program later than this after its login must not be able to change the lock. */
+/**
+ * The lock can only be changed this soon after a login. Whoever finds an unlocked program later can't change
+ * it.
+ */
 const CHANGE_WITHIN_MS = 30_000;
 
-/** The document that has logged in, or was there before the lock; a reload is another one. */
+/** The document that has logged in, or was there before the lock was set. A reload makes another document. */
 let admitted = '';
 let lastLogin: { document: string; at: number; password: string } | undefined;
 
-/** With many servers a change takes long, and would write its own password over a newer one. */
+/**
+ * Changes run one after the other. With many servers a change takes long, and could otherwise replace a newer
+ * password by its own.
+ */
 const oneByOne = pLimit(1);
 
-/** Asked ahead of every call, so it looks at the lock only until the document is known. */
+/** This runs before every call, so it reads the lock only until the document is admitted. */
 export function isUnlockedFor(document: LocalIpcContext | null): boolean {
   if (document?.rendererGenerationId === admitted) return true;
   if (readLock().isOn) return false;
@@ -44,19 +50,22 @@ export async function goOnWithoutPassword({ rendererGenerationId }: LocalIpcCont
 export function changeLockStatus(document: LocalIpcContext, status: number): Promise<void> {
   const password = requireLogin(document);
   return oneByOne(async () => {
-    // Another one may have been set since the login.
+    // The password is checked again, since another one may have been set after the login.
     if (password) await unlock(password);
     await setLockStatus(status, password);
   });
 }
 
-/** The first password needs no login: there is nothing yet to log in with. */
+/** The first password can be set without a login, since there is nothing to log in with. */
 export function changeLockPassword(document: LocalIpcContext, password: string): Promise<LockAccount> {
   requireLogin(document);
   return oneByOne(() => setLockPassword(password));
 }
 
-/** Each login serves for one change. Gives its password. */
+/**
+ * Uses up the last login, which serves for one change, and gives its password. Throws if there was none in
+ * time.
+ */
 function requireLogin({ rendererGenerationId }: LocalIpcContext): string {
   if (!readLock().hasPassword) return '';
   const login = lastLogin;

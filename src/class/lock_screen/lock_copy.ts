@@ -8,37 +8,43 @@ import { requireKeys } from '../secrets/keys';
 
 export const ACCOUNT_ID = '1';
 
-/** A lock that `app.db` doesn't have any more, or that somebody has gone on without, as it stood in the account. */
+/**
+ * A lock whose password nobody has given: either `app.db` was replaced by an older copy, or the person has
+ * gone on without the password. The fields are those of the account.
+ */
 export interface LeftLock {
   password: string;
   formerKeys: string;
 }
 
 /**
- * In `config.json`, since people bring `app.db` alone back from a copy, and another copy after that: drafts, tokens and
- * records of the agent that were encrypted since would have lost their key. It tells no more than the account, which
- * opens by the password alone.
+ * Copies of the locks in `config.json`. People sometimes replace `app.db` alone by an older copy. Without
+ * these, drafts, tokens and records of the agent that were encrypted since would have lost their key. The
+ * copies tell no more than the account, which only the password opens.
  */
 const COPY = 'lock.copy';
 
 function readCopies(): Record<string, unknown>[] {
   const copy = requireHandle('store').get<unknown>(COPY, null);
-  // Earlier versions kept one.
+  // Earlier versions stored a single copy.
   return (Array.isArray(copy) ? copy : [copy]).filter(isPlainRecord);
 }
 
-/** Belongs behind every change of the lock. */
+/** Call this after every change of the lock. */
 export function keepLockCopy(): void {
   const { current } = requireKeys();
   const { password = '', formerKeys = '', forgotten = '' } = readAccount() ?? {};
   const own = current ? [{ password, formerKeys, key: keyMark(current) }] : [];
-  // A lock that nobody has opened doesn't tell its key.
+  // The mark of a lock's key is only known once it was opened, so it is taken from the stored copies.
   const marks = new Map(readCopies().map(({ password, key }) => [password, key]));
   const left = readLeftLocks(forgotten).map((lock) => ({ ...lock, key: marks.get(lock.password) }));
   requireHandle('store').set(COPY, [...own, ...left]);
 }
 
-/** True when `app.db` is older than a lock. That one is then among those that come back with their password. */
+/**
+ * True if `app.db` is older than one of the locks. That lock is added to those that open again with their
+ * password.
+ */
 export function adoptLostLock(): boolean {
   const { current, former } = requireKeys();
   const isKnown = (key: unknown) => [current, ...former].some((one) => one && keyMark(one) === key);

@@ -13,7 +13,8 @@ import { isUnlockedFor } from './documents';
 import { adoptLostLock } from './lock_copy';
 import { takeKeys } from './lock_screen';
 
-// The cost of a hash is for whoever guesses; here it would only make the tests slow.
+// Hashing is made cheap here. Its cost is only needed against people who guess passwords, and would make the
+// tests slow.
 vi.mock('node:crypto', async (original) => {
   const crypto = await original<typeof import('node:crypto')>();
   type Derive = (...asked: [BinaryLike, BinaryLike, number, ScryptOptions, () => void]) => void;
@@ -25,14 +26,17 @@ vi.mock('node:crypto', async (original) => {
 const logout = vi.hoisted(() => vi.fn());
 vi.mock('../cloud/account', () => ({ cloudAccount: () => ({ logout }) }));
 
-/** What is kept outside of the database follows each new key, and needs the program's handles until it has. */
+/**
+ * The places outside of the database follow each new key in the background, and need the program's handles
+ * until they have.
+ */
 const following: Promise<void>[] = [];
 vi.mock('../secrets/places', async (original) => {
   const places = await original<typeof import('../secrets/places')>();
   return { ...places, renewOtherPlaces: () => following.push(places.renewOtherPlaces()) };
 });
 
-/** With thousands of servers it takes long to encrypt them all. */
+/** Lets a test hold up the encryption, which takes long with thousands of servers. */
 const encrypting = vi.hoisted(() => ({ until: Promise.resolve() }));
 vi.mock('../secrets/columns', async (original) => {
   const columns = await original<typeof import('../secrets/columns')>();
@@ -178,7 +182,8 @@ test('without the password nobody reads a locked secret, and with it everybody d
   expect(sharedCipher.decrypt(open)).toBe('secret');
   await lock('first');
   const locked = storedPass();
-  // Earlier releases leave alone what begins like this, and their own password never looks like that.
+  // Earlier releases leave a text that begins like this alone, and the password that they store never looks
+  // like that.
   expect(locked).toMatch(/^[0-9a-f]{32}:[0-9a-f]+:[0-9a-f]{32}$/);
   expect(stored()).not.toMatch(/^scrypt|^[0-9a-f]{32}$/);
   expect(sharedCipher.decrypt(locked)).toBeNull();
@@ -203,7 +208,7 @@ test('without the password nobody reads a locked secret, and with it everybody d
   expect(await Account.setStatus(page, 0)).toEqual(done);
   expect(sharedCipher.decrypt(storedPass())).toBe('secret');
   expect(storedRemark()).toBe('door 42');
-  // What lies elsewhere may still have the key of the lock.
+  // Texts outside of the database may still be encrypted with the key of the lock.
   takeKeys();
   expect(decryptSecret(later)).toBe('a later text');
 
@@ -229,7 +234,7 @@ test('what was encrypted after a copy of the database was made comes back with t
   await lock('secret');
   const later = encryptSecret('a later text');
   expect(adoptLostLock()).toBe(false);
-  // Whoever has found one copy too old brings another one back.
+  // A person who finds that one copy is too old may bring back another one.
   for (const _copy of ['first', 'second']) {
     database
       .update(AccountTable)

@@ -12,7 +12,7 @@ import { changeKeys, readFormerKeys, readyFor } from './changed_keys';
 import { ACCOUNT_ID, keepLockCopy, type LeftLock, readLeftLocks } from './lock_copy';
 import { hashPassword, isPassword, isWrappedKey, unwrapKey, wrapKey, wrapKeyByHash } from './password_hash';
 
-/** What the page may know: whether there is a password, never its hash. */
+/** What the page may know of the lock: whether there is a password, but never its hash. */
 export interface LockAccount {
   id: string;
   createdTime: string;
@@ -23,7 +23,7 @@ export interface LockAccount {
 
 const KEY_BYTES = 32;
 
-/** Makes the account at the first look at it. */
+/** Gives the account, and creates it if there is none. */
 export function getLockAccount(): LockAccount {
   return requireHandle('dataSource').transaction((tx) => {
     if (!findAccount(tx)) insertRow(tx, Account, { id: ACCOUNT_ID });
@@ -31,20 +31,23 @@ export function getLockAccount(): LockAccount {
   });
 }
 
-/** Writes nothing. */
+/** Reads the lock without creating an account. */
 export function readLock(): { isOn: boolean; hasPassword: boolean } {
   const account = requireHandle('dataSource').transaction(findAccount);
   const hasPassword = (account?.password ?? '') !== '';
   return { isOn: hasPassword && account?.status === 1, hasPassword };
 }
 
-/** Belongs right behind the opening of the database: with the lock on, nobody reads a secret before the password. */
+/**
+ * Call this right after the database was opened. If the lock is on, no secret can be read before the password
+ * is given.
+ */
 export function takeKeys(): void {
   const account = requireHandle('dataSource').transaction(findAccount);
   useKeys(readLock().isOn ? undefined : { former: readFormerKeys(account?.formerKeys) });
 }
 
-/** With the password that has just been given. */
+/** Switches the lock on or off. `password` is the one that the person has just entered. */
 export async function setLockStatus(status: number, password: string): Promise<void> {
   if (status !== 0 && status !== 1) throw new Refusal(say('LOCK_SWITCH_INVALID'));
   const account = requireHandle('dataSource').transaction(requireAccount);
@@ -59,7 +62,7 @@ async function unlockForGood(lock: { status: number; password: string }): Promis
   await changeKeys({ former: allKeys() }, lock, ahead);
 }
 
-/** The empty text takes the password away, and the lock with it. */
+/** Sets the password. An empty text removes it, and switches the lock off. */
 export async function setLockPassword(password: string): Promise<LockAccount> {
   const database = requireHandle('dataSource');
   const { status, forgotten } = database.transaction(requireAccount);
@@ -79,7 +82,7 @@ export async function setLockPassword(password: string): Promise<LockAccount> {
   return database.transaction(describeAccount);
 }
 
-/** The first right password opens the program's secrets; later ones are only compared. */
+/** Checks the password. The first right one also makes the program's secrets readable. */
 export async function unlock(password: string): Promise<void> {
   if (!password) throw new Refusal(say('PASSPHRASE_MISSING'));
   const account = requireHandle('dataSource').transaction(requireAccount);
@@ -94,12 +97,12 @@ export async function unlock(password: string): Promise<void> {
   if (account.status === 1) await lockAsEarlier(password);
 }
 
-/** An earlier release has switched this lock on, which kept nobody from reading the file. */
+/** Adds a key to a lock that an earlier release has switched on, and that didn't protect the file. */
 async function lockAsEarlier(password: string): Promise<void> {
   try {
     await lockWithNewKey(password);
   } catch (error) {
-    // Without room on the disk all stays as it is until the next login.
+    // If the disk is full, everything stays as it is until the next login.
     console.error('lock:', messageOf(error));
   }
 }
@@ -112,18 +115,19 @@ async function lockWithNewKey(password: string): Promise<void> {
 }
 
 /**
- * For whoever has forgotten the password: the program works on without its secrets and the cloud account. They stay in
- * the file, and come back with the password, should somebody set it once more.
+ * For people who have forgotten the password: the program goes on without its secrets and without the cloud
+ * account. The secrets stay in the file, and can be read again if the same password is set once more.
  */
 export async function goOnWithoutSecrets(): Promise<void> {
   const { cloudAccount } = await import('../cloud/account');
   const database = requireHandle('dataSource');
   const { password, formerKeys } = database.transaction(requireAccount);
   if (!readLock().isOn) return;
-  // Only this window is locked: behind it are open shells and all secrets, for whoever knows the password.
+  // Here only this window is locked. Behind it are open shells and readable secrets, which belong to the
+  // person who knows the password.
   if (!isLocked()) throw new Refusal(say('LOCK_QUIT_FIRST'));
   if (!isWrappedKey(password)) {
-    // An earlier release's lock: what stands open in the file is locked first.
+    // A lock from an earlier release has no key, so the file's secrets are encrypted first.
     const current = randomBytes(KEY_BYTES);
     const wrapped = await wrapKeyByHash(current, password);
     await changeKeys({ current, former: readFormerKeys(formerKeys) }, { password: wrapped });
@@ -137,11 +141,11 @@ export async function goOnWithoutSecrets(): Promise<void> {
   useKeys({ former: [] });
   keepLockCopy();
   cloudAccount().logout();
-  // The cloud has the secrets, too: whoever signs in again gets them from the beginning of its history.
+  // The cloud has the secrets too, so after the next sign-in its history is read from the beginning.
   forgetLeft();
 }
 
-/** The keys of all locks that this password was for, and what is left of the others. */
+/** Gives the keys of all forgotten locks that this password opens, and the locks that are left. */
 async function openForgotten(forgotten: string, password: string) {
   const keys: Uint8Array[] = [];
   const left: LeftLock[] = [];

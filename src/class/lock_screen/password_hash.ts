@@ -1,21 +1,24 @@
 import { createHash, randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto';
 import { keyCipher } from '../secrets/cipher';
 
-/** About a tenth of a second and 32 MiB a try: too dear for guessing, nothing to whoever knows it. */
+/**
+ * One try takes about a tenth of a second and 32 MiB. That is too much for guessing, and unnoticeable for the
+ * person who knows the password.
+ */
 const COST = { N: 32_768, r: 8, p: 1 };
 const SALT_BYTES = 16;
 const HASH_BYTES = 32;
 
 const STORED = /^scrypt\$(\d+)\$(\d+)\$(\d+)\$([\w+/=]+)\$([\w+/=]+)$/;
-/** The form of earlier releases; the next password that is set replaces it. */
+/** The form in which earlier releases stored a password. It is replaced when the next password is set. */
 const BARE_DIGEST = /^[0-9a-f]{32}$/;
 /**
- * While the lock is on, the hash itself is stored nowhere: it wraps the key of all secrets. Releases that know no such
- * key take this for a wrong password, and stay at their lock screen.
+ * While the lock is on, the hash isn't stored; it encrypts the key of all secrets, and that is stored in this
+ * form. Earlier releases take it for a wrong password, and stay at their lock screen.
  */
 const WRAPPED = /^wrapped\$(\d+)\$(\d+)\$(\d+)\$([\w+/=]+)\$([0-9a-f:]+)$/;
 
-/** One text that holds all that a later check needs: function, cost, salt and hash. */
+/** Gives one text with everything that a later check needs: function, cost, salt and hash. */
 export async function hashPassword(password: string): Promise<string> {
   const salt = randomBytes(SALT_BYTES);
   const hash = await derive(password, salt, COST, HASH_BYTES);
@@ -40,7 +43,10 @@ export async function wrapKey(key: Uint8Array, password: string): Promise<string
   return storedForm('wrapped', salt, keyCipher.encrypt(hash, Buffer.from(key).toString('base64')));
 }
 
-/** For whoever doesn't know the password: it opens the key as it has opened the hash so far. */
+/**
+ * Wraps a key with a stored hash, for when the password itself isn't known. The password then opens the key
+ * as it has matched the hash.
+ */
 export async function wrapKeyByHash(key: Uint8Array, stored: string): Promise<string> {
   if (BARE_DIGEST.test(stored)) return wrapKey(key, stored);
   const [, N, r, p, salt, hash = ''] = stored.split('$');

@@ -1,27 +1,27 @@
-/** The lists that people put in order, as the rows of the database have them. */
+/** Reads and numbers the lists that people put in order. */
 import { getTableName, sql } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import type { Transaction } from '../database/open';
 
 export type SortedTable = SQLiteTable & { id: SQLiteColumn; sort: SQLiteColumn };
 
-/** The rows that say where in its list each record stands. */
+/** A table whose rows say where each record is in its list. */
 export interface Places {
   rows: SortedTable;
   record: SQLiteColumn;
-  /** The group whose list it is. */
+  /** The group that the list belongs to. */
   holder: SQLiteColumn;
 }
 
 export interface Place {
-  /** Of the row. */
+  /** The id of the row, which may differ from that of the record. */
   id: string;
   record: string;
   holder: string | null;
   sort: number;
 }
 
-/** Ascending, and rows of equal number in the order they were made. */
+/** Sorts by number. Rows with the same number are in the order in which they were made. */
 export const inOrder = (table: SortedTable) => [table.sort, sql`${table}.rowid`];
 
 export function listsOf(tx: Transaction, { rows, record, holder }: Places): Place[][] {
@@ -39,10 +39,10 @@ export function listsOf(tx: Transaction, { rows, record, holder }: Places): Plac
   return [...lists.values()];
 }
 
-/** The names of lists say which rows they are made of: groups and what they hold may have one list. */
+/** The list's name begins with its table, since groups and the records in them may share a list. */
 export const listName = ({ rows }: Places, holder: string | null) => `${getTableName(rows)}/${holder ?? ''}`;
 
-/** Gives the rows of a list the numbers 1, 2, 3 and so on, in one statement, however long it is. */
+/** Numbers the rows of a list 1, 2, 3 and so on, in one statement, however long the list is. */
 export function numberRows(tx: Transaction, table: SortedTable, ids: string[]): void {
   const places = sql`json_each(${JSON.stringify(ids)}) AS place`;
   tx.run(

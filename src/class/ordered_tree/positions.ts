@@ -10,7 +10,10 @@ import { insertRow, updateRow } from '../database/rows';
 type PositionTable = ReturnType<typeof positionTable<string>>;
 export type Position = PositionTable['$inferSelect'];
 
-/** The places in one tree. Everything with the same parent counts 1 to n, whatever is done here. */
+/**
+ * The positions in one tree. After every change, the entries below each parent are numbered from 1 without
+ * gaps.
+ */
 export class Positions {
   constructor(private readonly table: PositionTable) {}
 
@@ -24,7 +27,7 @@ export class Positions {
     return position;
   }
 
-  /** Puts a record last in its group, unless it has its place there already. */
+  /** Puts a record at the end of its group, unless it is in that group already. */
   settle(tx: Transaction, type: string, entityId: string, parentId: string): void {
     const position = this.find(tx, type, entityId);
     if (position?.parentId === parentId) return;
@@ -33,7 +36,10 @@ export class Positions {
     else insertRow(tx, this.table, { id: newId(), type, entityId, parentId, sort: last });
   }
 
-  /** Gives the place it has got, as near to the wanted one as there is; undefined when that is where it was. */
+  /**
+   * Moves an entry as near to the wanted place as possible. Gives its new place, or undefined if it hasn't
+   * moved.
+   */
   move(tx: Transaction, position: Position, parentId: string, wanted: number): number | undefined {
     const staysInGroup = position.parentId === parentId;
     const last = this.last(tx, parentId) + (staysInGroup ? 0 : 1);
@@ -50,7 +56,7 @@ export class Positions {
     this.closeGap(tx, position);
   }
 
-  /** Removes whatever stands in one of the groups, and the groups themselves. */
+  /** Removes everything in these groups, and the groups themselves. */
   removeGroups(tx: Transaction, top: Position, groupIds: string[]): void {
     const { parentId, entityId, type } = this.table;
     const isGroup = and(eq(type, 'group'), inArray(entityId, groupIds));

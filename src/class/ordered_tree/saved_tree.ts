@@ -15,18 +15,18 @@ import { Positions } from './positions';
 import { buildTree, LAST_POSITION, openRing, requireOutside, subtreeIds } from './tree';
 
 interface Tables<Type extends string> {
-  /** What positions and the page call a record of this tree. */
+  /** The name of this tree's records in positions and on the page. */
   type: Type;
   records: Entity & { groupId: SQLiteColumn };
   groups: ReturnType<typeof groupTable<string>>;
   positions: ReturnType<typeof positionTable<string>>;
-  /** The names that the cloud knows. */
+  /** The names of the tables in the cloud. */
   synced: { records: SyncedTable; groups: SyncedTable };
 }
 
 /**
- * A tree of saved records of one kind and their groups, which a person puts in order. The groups are kept
- * here; who owns the records says where each belongs.
+ * A tree of saved records of one kind and their groups, which a person puts in order. The groups are saved
+ * here; the module of the records says which group each one belongs to.
  */
 export class SavedTree<Type extends string, Saved extends { id: string }> {
   private readonly positions: Positions;
@@ -38,7 +38,10 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
     this.places = { rows, record: rows.entityId, holder: rows.parentId };
   }
 
-  /** A saved group of a given id is replaced; it stays where it is, or goes last in its new parent. */
+  /**
+   * Saves a group. If one has the given id already, it is replaced, and stays where it is or goes to the end
+   * of its new parent.
+   */
   addGroup(
     parentId: string | null | undefined,
     name: string,
@@ -58,7 +61,7 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
     });
   }
 
-  /** Without a parent the group stays where it is; the empty text is the top level. */
+  /** Changes a group. Without a parent it stays where it is; an empty text is the top level. */
   updateGroup(id: string, name: string, parentId?: string | null, restore = false): void {
     requireName(name);
     const { groups, synced } = this.tables;
@@ -74,8 +77,9 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
   }
 
   /**
-   * Takes everything below the group with it, and gives the ids of the records that have gone. Another device has named
-   * each of them; what is in the group beyond that has come there meanwhile, and goes to the top.
+   * Deletes a group with everything below it, and gives the ids of the deleted records. A deletion from
+   * another device (`restore`) names each of them; anything else that is in the group here has been added
+   * since, and goes to the top level.
    */
   deleteGroup(id: string, restore = false): string[] {
     const { groups, records, synced } = this.tables;
@@ -96,7 +100,9 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
     });
   }
 
-  /** Puts whatever stands in a group last into another one, or at the top; other devices hear nothing of it. */
+  /**
+   * Moves everything in a group to the end of another one, or to the top level. Other devices aren't told.
+   */
   moveContents(id: string, target: string): void {
     const inside = this.positions.all(requireHandle('dataSource')).filter(({ parentId }) => parentId === id);
     for (const { entityId, type } of inside) {
@@ -118,7 +124,7 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
     return this.readGroup(requireHandle('dataSource'), id);
   }
 
-  /** Every group, in no order. */
+  /** All groups, unsorted. */
   listGroups(): SavedGroup[] {
     return requireHandle('dataSource').select().from(this.tables.groups).all();
   }
@@ -132,12 +138,12 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
     });
   }
 
-  /** Every record, in no order. */
+  /** All records, unsorted. */
   listRecords(): Saved[] {
     return requireHandle('dataSource').select().from(this.tables.records).all() as unknown as Saved[];
   }
 
-  /** Groups and records below a group, or all of them. */
+  /** The groups and records below a group; without one, the whole tree. */
   tree(parentId?: string): TreeNode<Type, Saved>[] {
     const records = new Map(this.listRecords().map((record) => [record.id, record]));
     const groups = new Map(this.listGroups().map((group) => [group.id, group]));
@@ -155,13 +161,13 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
     );
   }
 
-  /** Moves a record or a group to a place that counts from 1, as near to it as there is. */
+  /** Moves a record or a group as near to the wanted place as possible. Places are counted from 1. */
   move(entityId: string, type: Type | 'group', target: string, wanted: number, restore = false): void {
     const { groups, records, synced } = this.tables;
     requireHandle('dataSource').transaction((tx) => {
       const newParentId = restore ? this.groupOrTop(tx, target) : target;
       const position = this.positions.get(tx, type, entityId);
-      // The order of the list comes from elsewhere as a whole.
+      // Within a list, the order is synced as a whole, so there is nothing to do here.
       if (restore && newParentId === position.parentId) return;
       if (type === 'group') this.checkParent(tx, entityId, newParentId);
       else if (newParentId !== '') this.readGroup(tx, newParentId);
@@ -178,18 +184,21 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
     });
   }
 
-  /** The group that a record is to stand in. One that another device names and that is missing is the top. */
+  /**
+   * The group for a record. If another device names one that is missing here, the record goes to the top
+   * level.
+   */
   groupFor(tx: Transaction, id: string | null | undefined, restore: boolean): string {
     if (restore) return this.groupOrTop(tx, id);
     return id ? this.readGroup(tx, id).id : '';
   }
 
-  /** Gives a record its place: last in its group, unless it stands there already. */
+  /** Puts a record at the end of its group, unless it is in that group already. */
   settle(tx: Transaction, id: string, groupId: string): void {
     this.positions.settle(tx, this.tables.type, id, groupId);
   }
 
-  /** Like `settle`, for a record that must have a place. */
+  /** Like `settle`, but throws if the record has no place yet. */
   resettle(tx: Transaction, type: Type | 'group', id: string, groupId: string): void {
     this.positions.get(tx, type, id);
     this.positions.settle(tx, type, id, groupId);
@@ -203,8 +212,8 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
   }
 
   /**
-   * The parent that a change from another device gives to a group, once no ring can close. Two devices may
-   * each have put one group below the other.
+   * The parent that a change from another device gives to a group. Two devices may each have put one group
+   * below the other; this keeps them from forming a ring.
    */
   freeParent(id: string, parentId: string | null | undefined): string | null | undefined {
     return openRing(requireHandle('dataSource'), this.tables.groups, id, parentId, (group) =>
@@ -212,14 +221,17 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
     );
   }
 
-  /** A group's parent may be any group outside of it, and the top level. */
+  /** Throws if the new parent doesn't exist, or is the group itself or below it. */
   private checkParent(tx: Transaction, id: string, parentId: string): void {
     if (parentId === '') return;
     if (!findRow(tx, this.tables.groups, parentId)) throw new Refusal(say('PARENT_GROUP_GONE'));
     requireOutside(tx, this.tables.groups, id, parentId);
   }
 
-  /** A group that another device names and that is missing here has been deleted since; what it held stays. */
+  /**
+   * The group's id, or the top level if it no longer exists. Another device may name a group that was deleted
+   * here since.
+   */
   private groupOrTop(tx: Transaction, id: string | null | undefined): string {
     return id && findRow(tx, this.tables.groups, id) ? id : '';
   }

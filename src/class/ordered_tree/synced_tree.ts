@@ -1,4 +1,4 @@
-/** How the changes that another device has made to a tree are made here. */
+/** Makes changes to a tree that come from another device. */
 import type { groupTable } from '../../entity/positions';
 import { namedId, parentGroupsFirst, type SyncedKind } from '../cloud/synced_kind';
 import type { SavedTree } from './saved_tree';
@@ -35,7 +35,7 @@ export const syncedGroups = (
   },
 });
 
-/** Groups move under the name of the records that they hold. */
+/** Groups are moved under the table name of the records that they hold. */
 export const restoreMove =
   <Type extends string>(tree: AnyTree<Type>) =>
   (id: string, { type, newParentId, newIndex }: Move<Type>) => {

@@ -6,7 +6,7 @@ import type { Transaction } from '../database/open';
 import type { Position } from './positions';
 
 /**
- * The nodes below a group in their order. `makeNode` gives the node of a position, or undefined where its
+ * The nodes below a group, in their order. `makeNode` gives the node for a position, or undefined if its
  * record is gone.
  */
 export function buildTree<Node>(
@@ -38,12 +38,12 @@ export function subtreeIds(tx: Transaction, groups: GroupTable, id: string): str
   return rows.map((row) => row.id);
 }
 
-/** Stands for "last" in a move, and travels to other devices as it is. */
+/** Means "at the end" in a move. Other devices get it as it is. */
 export const LAST_POSITION = Number.MAX_SAFE_INTEGER;
 
 /**
- * Two devices may each have put one group below the other. Every device opens the ring at the same group,
- * which goes to the top level. Gives the parent that the moved group gets.
+ * Two devices may each have put one group below the other. Every device then opens the ring at the same
+ * group, which goes to the top level. Gives the new parent of the moved group.
  */
 export function openRing(
   tx: Transaction,
@@ -58,14 +58,14 @@ export function openRing(
   return parentId;
 }
 
-/** The groups of the ring that would close if the group went below this parent; mostly there is none. */
+/** The groups that would form a ring if the group went below this parent; usually there are none. */
 function ringOf(tx: Transaction, groups: GroupTable, id: string, parentId: string): string[] {
   const below = subtreeIds(tx, groups, id);
   if (!below.includes(parentId)) return [];
   return below.filter((group) => subtreeIds(tx, groups, group).includes(parentId));
 }
 
-/** What keeps the groups a tree: none ever gets below itself. */
+/** Throws if the group would end up below itself. */
 export function requireOutside(tx: Transaction, groups: GroupTable, id: string, parentId: string): void {
   if (subtreeIds(tx, groups, id).includes(parentId)) throw new Refusal(say('GROUP_INTO_ITSELF'));
 }

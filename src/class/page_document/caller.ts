@@ -1,6 +1,6 @@
 /**
- * The page document that may act on this machine, as the local domains see it: what it asks for ends with
- * its signal, and what it held is released when it has gone.
+ * Tells the domains that act on this machine which page document may call them. Each document has a signal
+ * that ends its requests, and what it held is released when it has gone.
  */
 
 import { setMaxListeners } from 'node:events';
@@ -12,17 +12,20 @@ import { LocalIpcAuthority } from './ipc_authority';
 type InvalidationHandler = (ended: LocalIpcContext) => unknown;
 
 const handlers = new Set<InvalidationHandler>();
-/** By generation, from the first call that asked for its signal. */
+/** The signals by generation, made when a signal is first asked for. */
 const documents = new Map<string, AbortController>();
 
-/** Fed with the window's navigation by `core/local_ipc_context`; everybody else uses the functions below. */
+/**
+ * Only `core/local_ipc_context` uses this directly, and reports the window's navigation to it. All others use
+ * the functions below.
+ */
 export const localIpcAuthority = new LocalIpcAuthority((ended) => {
   documents.get(ended.rendererGenerationId)?.abort(new LocalCallerError());
   documents.delete(ended.rendererGenerationId);
   for (const handler of handlers) void notify(handler, ended);
 });
 
-/** Says nothing about which check failed, since its text reaches the page. */
+/** The message doesn't say which check failed, since it reaches the page. */
 export class LocalCallerError extends LocalError {
   override readonly message = 'Local caller is not authorized.';
 
@@ -32,15 +35,15 @@ export class LocalCallerError extends LocalError {
 }
 
 /**
- * Calls `handler` with each document that has ended; gives back the way to stop that. A new document
- * may be there already, so clean up by the context that is handed over, never by the present state.
+ * Calls `handler` with each document that has ended, and gives the function that stops this. A new document
+ * may exist by then, so clean up for the context that is passed, and not for the present one.
  */
 export function onLocalIpcInvalidated(handler: InvalidationHandler): () => void {
   handlers.add(handler);
   return () => void handlers.delete(handler);
 }
 
-/** Throws `LocalCallerError` unless the context still is the main window's document. */
+/** Throws `LocalCallerError` unless the context is still that of the main window's document. */
 export function assertLocalIpcContext(context: unknown): void {
   const window = common.mainWindow;
   if (!isRecord(context) || !window || window.isDestroyed() || window.contents.isDestroyed())
@@ -50,8 +53,8 @@ export function assertLocalIpcContext(context: unknown): void {
 }
 
 /**
- * Aborted with a `LocalCallerError` at the moment the document goes, ahead of every clean-up. Throws when
- * it has gone already.
+ * The signal of a page document. It is aborted with a `LocalCallerError` as soon as the document goes, before
+ * any clean-up. Throws if the document has gone already.
  */
 export function callerSignal(context: LocalIpcContext): AbortSignal {
   assertLocalIpcContext(context);
@@ -59,7 +62,7 @@ export function callerSignal(context: LocalIpcContext): AbortSignal {
   let document = documents.get(rendererGenerationId);
   if (!document) {
     document = new AbortController();
-    // Whatever the document has open may listen.
+    // There is no limit to the listeners, since everything that the document has open may need one.
     setMaxListeners(0, document.signal);
     documents.set(rendererGenerationId, document);
   }
@@ -72,7 +75,7 @@ function isRecord(value: unknown): value is LocalIpcContext {
 
 async function notify(handler: InvalidationHandler, ended: LocalIpcContext): Promise<void> {
   try {
-    // Whoever ended the document finishes its own step first.
+    // Waits a moment, so that the code that has ended the document finishes its own step first.
     await Promise.resolve();
     await handler(ended);
   } catch (error) {

@@ -5,30 +5,30 @@ interface TrackedDocument {
   webContentsId: number;
   /** The address that the program loaded. */
   entry: URL;
-  /** Where the trusted document has got to since. */
+  /** The address that the trusted document has reached since. */
   route: URL;
   generationId: string | null;
-  /** A reload may commit to the route that the trusted document had reached, once. */
+  /** After the start of a reload, the address at which the new document is accepted, once. */
   reloadRoute: URL | null;
 }
 
 /**
- * Decides which document may act on this machine: the one that the program itself loaded, for one
- * life of it. Each life is a generation, and a generation that has ended never comes back.
+ * Decides which document may act on this machine: only the one that the program itself has loaded. Each load
+ * or reload is a new generation, and a generation that has ended never becomes valid again.
  */
 export class LocalIpcAuthority {
   private document: TrackedDocument | null = null;
 
   constructor(private readonly onInvalidated: (context: LocalIpcContext) => void = () => {}) {}
 
-  /** The program is about to load its page; whatever was trusted before no longer is. */
+  /** Call this before the program loads its page. Any document that was trusted before no longer is. */
   prepare(webContentsId: number, rendererURL: string): void {
     const entry = new URL(rendererURL);
     this.revokeGeneration();
     this.document = { webContentsId, entry, route: entry, generationId: null, reloadRoute: null };
   }
 
-  /** The main frame is leaving its document. */
+  /** Called when the main frame leaves its document. */
   beginNavigation(webContentsId: number): void {
     const document = this.tracked(webContentsId);
     if (!document) return;
@@ -36,7 +36,7 @@ export class LocalIpcAuthority {
     this.revokeGeneration();
   }
 
-  /** The main frame shows a new document; even one at the same address is a new caller. */
+  /** Called when the main frame shows a new document. Even one at the same address is a new caller. */
   commit(webContentsId: number, url: string): void {
     const document = this.tracked(webContentsId);
     if (!document) return;
@@ -49,7 +49,7 @@ export class LocalIpcAuthority {
     document.generationId = randomUUID();
   }
 
-  /** The main frame's address changed without a new document. */
+  /** Called when the main frame's address has changed without a new document. */
   navigateInPage(webContentsId: number, url: string): void {
     const document = this.tracked(webContentsId);
     if (!document?.generationId) return;
@@ -59,7 +59,7 @@ export class LocalIpcAuthority {
     else this.invalidate(webContentsId);
   }
 
-  /** The document has died without a successor. */
+  /** Called when the document has ended and no new one follows. */
   invalidate(webContentsId: number): void {
     const document = this.tracked(webContentsId);
     if (!document) return;
@@ -83,12 +83,15 @@ export class LocalIpcAuthority {
     );
   }
 
-  /** Events of another page, such as the late ones of a window that has gone, change nothing. */
+  /**
+   * The document, if the event is about its page. Events of other pages, such as late ones of a closed
+   * window, are ignored.
+   */
   private tracked(webContentsId: number): TrackedDocument | null {
     return this.document?.webContentsId === webContentsId ? this.document : null;
   }
 
-  /** The generation is over before anybody hears of it, so no listener can still use it. */
+  /** Ends the generation before its listeners are called, so that none can still use it. */
   private revokeGeneration(): void {
     const { document } = this;
     if (!document?.generationId) return;
@@ -104,7 +107,7 @@ function parseURL(text: string): URL | null {
   return address.protocol === 'http:' || address.protocol === 'https:' ? address : null;
 }
 
-/** Query and fragment are the page's own business: its routes may live there. */
+/** Compares addresses without query and fragment, which the page may use for its routes. */
 function matches(address: URL, expected: URL): boolean {
   return (
     address.origin === expected.origin && address.pathname === expected.pathname && !hasCredentials(address)

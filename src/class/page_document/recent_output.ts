@@ -1,16 +1,22 @@
-/** Some thousand lines. Between one and two of these are kept, so that nothing is cut while a shell prints. */
+/**
+ * The length of a part, which holds some thousand lines. The last one to two parts are kept, so that nothing
+ * has to be cut while a shell prints.
+ */
 const PART_CHARACTERS = 128 * 1024;
-/** By these a program switches what a terminal does: the screen of its own, the mouse, the marks around a paste. */
+/**
+ * The sequences by which a program switches the terminal's modes, such as the alternate screen, the mouse,
+ * and the marks around a paste.
+ */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
 const MODES = /\x1b\[\?([\d;]+)([hl])/g;
-/** No longer than such a sequence, which may lie across the cut. */
+/** Such a sequence is no longer than this, and may lie across the cut between two parts. */
 const SEAM = 24;
 
-/** What a terminal has printed last, as it came, for a page that has to draw it anew. */
+/** Keeps the last output of a terminal, unchanged, so that a new page can draw it. */
 export class RecentOutput {
   private older = '';
   private newer = '';
-  /** What the dropped part has switched, the latest last. */
+  /** The modes that were switched in output which is no longer kept, the latest last. */
   private readonly modes = new Map<string, string>();
   private isCut = false;
 
@@ -27,7 +33,7 @@ export class RecentOutput {
   }
 
   read(): string {
-    // The first line may lack its beginning.
+    // After a cut, the first line may lack its beginning, so it is left out.
     const start = this.isCut ? this.older.indexOf('\n') + 1 : 0;
     return [...this.modes.values()].join('') + this.older.slice(start) + this.newer;
   }

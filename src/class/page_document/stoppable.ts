@@ -1,4 +1,6 @@
-/** Work on a server that the person may stop: the page chooses an id for it, which several calls may share. */
+/**
+ * Lets a person stop work on a server. The page chooses an id for the work, which several calls may share.
+ */
 
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
@@ -10,7 +12,10 @@ interface Running {
 
 const running = new Set<Running>();
 
-/** Gives the work a signal, which ends it where that leaves nothing half done. */
+/**
+ * Runs the work with a signal that fires when the person stops it. The work itself has to stop at a point
+ * where nothing is left half done.
+ */
 export async function stoppable<T>(
   id: string | undefined,
   work: (signal: AbortSignal) => Promise<T>,

@@ -1,31 +1,34 @@
 import { onLocalIpcInvalidated } from './caller';
 
-/** In the page's own words, and in memory alone: it holds logins. */
+/**
+ * What the page has open, in a text that only the page reads. It is kept in memory only, since it holds
+ * logins.
+ */
 let state: string | null = null;
 let hasCrashed = false;
-/** The page that is there now shows what the one before it has left. */
+/** True if the present page shows what the page before it had open. */
 let isTakenOver = false;
 onLocalIpcInvalidated(() => {
   isTakenOver = false;
 });
 
-/** Whatever becomes of the page, the next one begins with what this one had open. */
+/** Keeps what the page has open, so that the next page can begin with it, whatever happens to this one. */
 export function keepWorkspace(text: string): void {
   state = text;
 }
 
-/** The page that has gone had the session in one of its panes. */
+/** Whether the page that has gone had the session in one of its panes. */
 export const wasShown = (sessionId: string): boolean => state?.includes(sessionId) ?? false;
 
-/** The page, or the browser with it, has ended by itself. */
+/** Call this when the page or the browser has ended by itself. */
 export function noteCrash(): void {
   hasCrashed = true;
 }
 
-/** There may be sessions of which the page can tell nothing: it still loads, or is locked. */
+/** Whether there may be sessions that the page doesn't know of, because it is still loading, or locked. */
 export const hasUnseenWorkspace = (): boolean => Boolean(state) && !isTakenOver;
 
-/** For a page that has just begun, which tells of a crash once. Without a page before it there is no state. */
+/** Gives a new page what the one before had open; null if there was none. A crash is reported only once. */
 export function takeOverWorkspace(): { state: string | null; hasCrashed: boolean } {
   const left = { state, hasCrashed };
   hasCrashed = false;

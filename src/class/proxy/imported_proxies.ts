@@ -1,7 +1,7 @@
 import { addEach, type FileRecord } from '../storage/record_file';
 import { addProxy } from './saved_proxies';
 
-/** Adds the proxies of a file under the ids that they had there, and passes over those that are refused. */
+/** Adds the proxies of a file, with the ids that they had there. Those that are refused are skipped. */
 export async function importProxies(proxies: FileRecord[]): Promise<void> {
   await addEach(proxies, (proxy) => {
     const address = {

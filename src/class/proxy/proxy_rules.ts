@@ -4,7 +4,7 @@ import type { ProxyServer } from './proxy_socket';
 
 const TYPES = ['socks5', 'http', 'https'];
 
-/** A proxy as the rules text of an embedded browser session. */
+/** Describes a proxy as a rules text for the session of an embedded browser. */
 export function toProxyRules({ type, host, port, username, password }: ProxyServer): string {
   if (!TYPES.includes(type)) throw new Refusal('Unsupported proxy type');
   const login =

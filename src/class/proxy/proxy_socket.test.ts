@@ -17,7 +17,7 @@ const names = { 'behind.proxy': '127.0.0.1' };
 let target: Server;
 let port: number;
 let proxy: TestProxy | undefined;
-/** Speaks first, as an SSH server does, then gives back what it gets. */
+/** The server sends first, as an SSH server does, and then returns what it gets. */
 beforeEach(async () => {
   target = createServer((socket) => {
     socket.write('hello ');
@@ -39,7 +39,7 @@ const server = (type: ProxyServer['type'], changes = {}): ProxyServer => {
 };
 
 async function exchange(socket: Socket): Promise<string> {
-  // Whoever gets the stream may take a while to listen.
+  // Waits before it listens, as the owner of a stream may do.
   await new Promise((turn) => setTimeout(turn, 30));
   socket.write('world');
   let text = '';
@@ -101,7 +101,7 @@ test.each([
   ['SSH-2.0-nothing', 'HTTP proxy CONNECT failed: SSH-2.0-nothing'],
 ])('an answer of %j is refused', async (answer, message) => {
   proxy = await startHttpProxy({ answer });
-  // The answer may have no other end.
+  // The answer may have no end of its own, so the server closes the connection.
   target.on('connection', (socket) => socket.end());
   const refused = createProxySocket(server('http', { username: '' }), '127.0.0.1', port);
   await expect(refused).rejects.toThrow(message);

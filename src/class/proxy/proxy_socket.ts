@@ -16,26 +16,26 @@ export interface ProxyServer {
   password: string;
 }
 
-/** The proxy may say nothing for so long, until its way to the target is open. */
+/** If the proxy sends nothing for this long before the connection to the target is open, it is given up. */
 const HANDSHAKE_LIMIT_MS = 10_000;
-/** How most proxies say that the way is open. */
+/** The answer by which most proxies say that the connection is open. */
 const CONNECTION_ESTABLISHED = /\b200\s+connection established/i;
-/** Whatever words follow. */
+/** Accepts any successful answer, whatever its text. */
 export const ANY_SUCCESS = /^HTTP\/1\.\d 200\b/i;
-/** An answer without an end is no answer of a proxy. */
+/** An answer that is longer than this doesn't come from a proxy. */
 const LONGEST_ANSWER = 16 * 1024;
 
 interface Handshake {
   limitMs?: number;
-  /** The answer of an HTTP proxy that opens the way. */
+  /** The answers of an HTTP proxy that count as a success. */
   success?: RegExp;
-  /** Whether an HTTP proxy gets a login without a password; otherwise it then gets none. */
+  /** Whether a login without a password is sent to an HTTP proxy. Otherwise none is sent then. */
   takesNameAlone?: boolean;
 }
 
 /**
- * Opens a byte stream that reaches its target through a proxy server. It is the caller's, and nothing that
- * the target has sent so far is lost.
+ * Opens a byte stream to a target through a proxy server. The stream belongs to the caller, and keeps
+ * everything that the target has sent so far.
  */
 export async function createProxySocket(
   proxy: ProxyServer,
@@ -60,7 +60,8 @@ async function openSocksTunnel(
   port: number,
   limitMs: number,
 ): Promise<Socket> {
-  // Few have such a proxy, and the start would wait for its library.
+  // Loaded only when it is needed, since few people have such a proxy, and the program's start would wait for
+  // it.
   const { SocksClient } = await import('socks');
   const { username, password } = proxy;
   const stream = connectTcp({ host: proxy.host, port: proxy.port });
@@ -77,22 +78,22 @@ async function openSocksTunnel(
     return await holdStill(socket as Socket);
   } catch (error) {
     stream.destroy();
-    // The library's own error carries the whole configuration, password included.
+    // The library's own error isn't passed on, since it holds the whole configuration, password included.
     throw stream.errored ? unreached(stream.errored) : new Refusal(refusalOf(error, hostAndPort(host, port)));
   } finally {
     limit.stop();
   }
 }
 
-/** Names the proxy, or a person would look for the mistake at the host behind it. */
+/** The error names the proxy, since a person would otherwise look for the mistake at the host behind it. */
 function unreached(error: Error & { code?: unknown }): Error {
   if (error instanceof Refusal) return error;
-  // Whoever tries again does so by the code.
+  // The code is kept, since callers decide by it whether to try again.
   const { code = '' } = error;
   return new CodedError(say('PROXY_UNREACHED', { reason: reasonOf(error) }), String(code), { cause: error });
 }
 
-/** The library tells by words alone what the proxy has answered. */
+/** The library reports the proxy's answer only in the text of its error. */
 function refusalOf(error: unknown, target: string): string {
   const message = messageOf(error);
   if (/authentication/i.test(message)) return say('PROXY_REFUSES_LOGIN');
@@ -101,12 +102,15 @@ function refusalOf(error: unknown, target: string): string {
 }
 
 function limitOf(socket: Socket, limitMs: number, end: (error: Error) => void): SilenceLimit {
-  // Being reached is an answer, too.
+  // A successful connection to the proxy counts as an answer too.
   const answers = () => socket.bytesRead + (socket.connecting ? 0 : 1);
   return new SilenceLimit(limitMs, answers, () => end(new Refusal(say('PROXY_SILENT'))));
 }
 
-/** The library lets the stream flow one turn later, whether or not anybody listens by then. */
+/**
+ * Pauses the stream and keeps early data. The library lets the stream flow one turn later, whether or not
+ * anybody listens by then.
+ */
 async function holdStill(socket: Socket): Promise<Socket> {
   const early: Buffer[] = [];
   const keep = (block: Buffer) => early.push(block);
@@ -161,7 +165,7 @@ function connectRequest(
   takesNameAlone: boolean,
 ): string {
   const target = hostAndPort(host, port);
-  // A line break in a saved address would add lines of its own to the request.
+  // A line break in a saved address would add lines to the request.
   if (/\s/.test(target)) throw new Refusal(`Invalid target address: ${target}`);
   const hasLogin = username && (password || takesNameAlone);
   const login = hasLogin && Buffer.from(`${username}:${password}`).toString('base64');
@@ -169,7 +173,10 @@ function connectRequest(
   return [`CONNECT ${target} HTTP/1.1`, ...headers, '', ''].join('\r\n');
 }
 
-/** An error before the stream's owner listens must not end the program; the owner still sees the close. */
+/**
+ * An error that comes before the stream's owner listens must not end the program. The owner still sees that
+ * the stream closes.
+ */
 function absorbErrors(socket: Socket): Socket {
   return socket.on('error', () => {});
 }

@@ -13,8 +13,8 @@ import { findRow, saveRow, updateRow } from '../database/rows';
 import type { ProxyServer } from './proxy_socket';
 
 /**
- * Two proxies of one address are a mistake when a person enters them. A file or another device may bring
- * them, with their ids; a saved proxy of a given id is replaced.
+ * Saves a proxy. If a person enters an address that another proxy has, it is refused as a mistake; a file or
+ * another device may bring such a proxy. If one has the given id already, it is replaced.
  */
 export function addProxy(fields: ProxyFields, givenId?: string, restore = false): void {
   requireAddress(fields);
@@ -38,9 +38,10 @@ export function updateProxy(id: string, fields: ProxyFields, restore = false): v
 }
 
 /**
- * Hosts that used it connect directly from now on. AI providers keep its id, and fail until the person has chosen:
- * from the wrong country or network, a key may be blocked for good. When another device has deleted it, a host that
- * uses it here has come to do so meanwhile, and the proxy stays. So does one that has been changed here since.
+ * Deletes a proxy. Hosts that used it connect directly from now on. AI providers keep its id, and fail until
+ * the person has chosen, since a key that is used from the wrong country or network may be blocked for good.
+ * A deletion from another device is ignored if a host here has come to use the proxy, or if the proxy was
+ * changed here since.
  */
 export function deleteProxy(id: string, restore = false, changed: string[] = []): void {
   requireHandle('dataSource').transaction((tx) => {
@@ -79,7 +80,7 @@ const TYPES: Record<number, ProxyServer['type']> = {
   [ProxyProtocol.socks5]: 'socks5',
 };
 
-/** As connections are made through it. */
+/** The proxy in the form that is used to connect through it. */
 export function toServer({ protocol, host, port, user, pass }: ProxyRecord): ProxyServer {
   const type = TYPES[protocol];
   if (!type) throw new Refusal(say('PROXY_PROTOCOL_INVALID'));

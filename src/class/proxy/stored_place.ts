@@ -4,10 +4,13 @@ import { hostAndPort } from '../../rules/typed_address';
 import { findRow } from '../database/rows';
 import { readPlace, serverPlace } from '../place';
 
-/** Of an FTP server behind a proxy. Earlier versions of the program stored the proxy's id, which has no port. */
+/**
+ * Matches the place of an FTP server behind a proxy as earlier versions stored it: with the proxy's id, which
+ * has no port, instead of its address.
+ */
 const BY_PROXY_ID = /"ftp","[^":]+"\]$/;
 
-/** A server's place that was stored, as it is told now. */
+/** Gives a stored place of a server in today's form. */
 export function placeNow(stored: string): string {
   if (!common.dataSource || !BY_PROXY_ID.test(stored)) return stored;
   const { host, port, user, way } = readPlace(stored);

@@ -28,7 +28,7 @@ export const syncedProxies: SyncedKind = {
   },
 };
 
-/** A queued record carries its times too, which are not the sender's to set. */
+/** Leaves out the other values of a queued record, such as its times, which the sender may not set. */
 const ownFields = ({ name, host, port, protocol, user, pass }: ProxyFields): ProxyFields => ({
   name,
   host,

@@ -14,7 +14,7 @@ import { ProxyProtocol, type ProxyRecord } from '../../types/saved_proxy';
 import { tryProxy } from './try_proxy';
 
 const login = { username: 'user@home', password: 'p:ss/word' };
-/** Only the proxies know where that is. */
+/** Only the proxies can resolve this name. */
 const names = { localhost: '127.0.0.1' };
 
 let page: Server;
@@ -73,6 +73,6 @@ test('a proxy that never answers is given up', async () => {
     ),
   );
   await Promise.all(trials);
-  // Only when nothing is left of the connections.
+  // The server closes only when none of its connections is left.
   await new Promise((closed) => silent.close(closed));
 });

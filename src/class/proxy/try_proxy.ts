@@ -8,10 +8,12 @@ import type { ProxyRecord } from '../../types/saved_proxy';
 import { createProxySocket, type ProxyServer } from './proxy_socket';
 import { toServer } from './saved_proxies';
 
-/** From the first packet to the page's answer. */
+/** The time limit from the first packet to the page's answer. */
 const TIME_LIMIT_MS = 3000;
 
-/** Fetches a public page the way connections go through this proxy, so that what works here works there. */
+/**
+ * Fetches a public page in the same way as connections go through this proxy. If that works, they work too.
+ */
 export async function tryProxy(proxy: ProxyRecord): Promise<void> {
   const server = toServer(proxy);
   let status: number;
@@ -23,7 +25,7 @@ export async function tryProxy(proxy: ProxyRecord): Promise<void> {
   if (status !== 200) throw new Refusal(say('PROXY_STATUS', { status }));
 }
 
-/** An error status fails, as a page that can't be had. */
+/** Gives the status of the page's answer. An error status throws, as if the page couldn't be reached. */
 async function fetchStatus(proxy: ProxyServer): Promise<number> {
   const page = new URL(buildSettings.proxyTestPage);
   const signal = AbortSignal.timeout(TIME_LIMIT_MS);

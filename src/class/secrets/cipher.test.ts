@@ -24,7 +24,7 @@ test.each([
   [`${VECTOR.slice(2)}:${VECTOR}`, false],
   [`${VECTOR}:${VECTOR}:${VECTOR.slice(2)}`, false],
   [`${VECTOR}:${VECTOR}:${VECTOR}:`, false],
-  // In the right form, yet nothing that this key has made.
+  // These have the right form, but weren't made with this key.
   [`${VECTOR}:${VECTOR}`, true],
   [`${VECTOR}:${VECTOR}:${VECTOR}`, true],
 ])('%j has no text behind it', (stored, looksEncrypted) => {

@@ -7,19 +7,25 @@ const SHARED = 'aes-256-cbc';
 const OWN: CipherGCMTypes = 'aes-256-gcm';
 const BLOCK_BYTES = 16;
 /**
- * In both forms, though the second one needs only 12: earlier releases take what begins otherwise for a text that was
- * never encrypted, and encrypt it once more.
+ * The length of the vector in both forms, though the second one needs only 12 bytes. Earlier releases take a
+ * value that begins otherwise for a text that was never encrypted, and encrypt it once more.
  */
 const VECTOR_BYTES = 16;
 const VECTOR_HEX = VECTOR_BYTES * 2;
-/** A vector begins with the mark of its key. The rest is as much as the cipher's authors ask for. */
+/**
+ * The first bytes of a vector are the mark of its key. The random bytes that are left are as many as the
+ * cipher's authors ask for.
+ */
 const MARK_BYTES = 4;
 
 const sharedKey = createHash('sha256').update(buildSettings.cipherText).digest();
 
 let random = Buffer.alloc(0);
 
-/** To ask for a few bytes each time would take as long as to encrypt a password. */
+/**
+ * Takes random bytes from a larger supply, since asking for a few each time takes as long as encrypting a
+ * password.
+ */
 function newVector(length: number): Buffer {
   if (random.length < length) random = randomBytes(4096);
   const vector = random.subarray(0, length);
@@ -28,8 +34,8 @@ function newVector(length: number): Buffer {
 }
 
 /**
- * The form that every installation reads, for what travels between them and for what is kept without a lock: the vector
- * in hex, a colon, the ciphertext in hex.
+ * Encrypts with the key that every installation has, for values that are sent between them, and for those
+ * that are kept without a lock. The form is the vector in hex, a colon, and the ciphertext in hex.
  */
 export const sharedCipher = {
   encrypt(text: string): string {
@@ -38,14 +44,17 @@ export const sharedCipher = {
     return `${vector.toString('hex')}:${cipher.update(text, 'utf8', 'hex')}${cipher.final('hex')}`;
   },
 
-  /** Null for whatever cannot be decrypted; it never fails. */
+  /** Null for anything that can't be decrypted; never throws. */
   decrypt(data: unknown): string | null {
     const parts = partsOf(data);
     return parts && !parts.tag ? openParts(parts) : null;
   },
 };
 
-/** The same with a key of one's own, and a colon and a tag behind it, by which a value says how it is read. */
+/**
+ * Encrypts with a given key. The form is the same, followed by a colon and a tag, which tells the two forms
+ * apart.
+ */
 export const keyCipher = {
   encrypt(key: Uint8Array, text: string): string {
     const vector = Buffer.concat([markOf(key), newVector(VECTOR_BYTES - MARK_BYTES)]);
@@ -62,61 +71,66 @@ export const keyCipher = {
   },
 };
 
-/** Encrypts what is kept on this machine. Fails while the program is locked. */
+/** Encrypts a value that is kept on this machine. Throws while the program is locked. */
 export function encryptSecret(text: string): string {
   const { current } = requireKeys();
   return current ? keyCipher.encrypt(current, text) : sharedCipher.encrypt(text);
 }
 
 /**
- * Null for whatever cannot be decrypted, which is not the same as the empty text. Fails for what only the passphrase
- * opens while the program is locked.
+ * Null for anything that can't be decrypted, which isn't the same as an empty text. While the program is
+ * locked, throws for values that need the passphrase.
  */
 export function decryptSecret(stored: unknown): string | null {
   const parts = partsOf(stored);
   return parts && openParts(parts);
 }
 
-/** What an encrypted column holds. From before it was encrypted there may be texts that stand as they are. */
+/**
+ * Reads the value of an encrypted column. From before the column was encrypted there may still be plain
+ * texts.
+ */
 export function readColumn(stored: string): string {
   const parts = partsOf(stored);
   return parts ? (openParts(parts) ?? '') : stored;
 }
 
 /**
- * For what is a secret only to some, such as a remark: while there is no lock it stands as it is, also for earlier
- * releases.
+ * Encrypts a text that only some people consider secret, such as a remark. Without a lock it is stored as
+ * plain text, which earlier releases can read too.
  */
 export const lockText = (text: string): string => (requireKeys().current ? encryptSecret(text) : text);
 export const isTextLocked = (stored: unknown): boolean => partsOf(stored)?.tag !== undefined;
 export const readLockedText = (stored: string): string =>
   isTextLocked(stored) ? readColumn(stored) : stored;
 
-/** Whether a stored value has one of the two forms. */
+/** Whether a stored value has one of the two encrypted forms. */
 export const isEncrypted = (data: unknown): boolean => partsOf(data) !== null;
 
-/** Whether a stored value would be written otherwise now: with another key, or encrypted at all. */
+/**
+ * Whether a stored value would be written differently now, because it has another key or isn't encrypted yet.
+ */
 export function isOutdated(stored: unknown): boolean {
   if (typeof stored !== 'string' || stored === '') return false;
   const { current } = requireKeys();
-  // A glance tells for most of thousands when the lock is switched.
+  // This quick check is enough for most of the thousands of values when the lock is switched.
   const mayBeNew = current ? stored.startsWith(keyMark(current)) : !stored.includes(':', VECTOR_HEX + 1);
   if (!mayBeNew) return true;
   const { vector, tag } = partsOf(stored) ?? {};
   return !vector || (current ? !tag || !isMarked(vector, current) : tag !== undefined);
 }
 
-/** The value as it is written now. What can't be read stays as it is. */
+/** Encrypts a stored value as it would be written now. If it can't be decrypted, it stays as it is. */
 export function renewSecret(stored: string): string {
   const parts = partsOf(stored);
   const text = parts ? openParts(parts) : stored;
   return text === null ? stored : encryptSecret(text);
 }
 
-/** Another one for each key; for a database that notes which one all of its texts have. */
+/** A number that differs for each key. A database stores it to note which key all of its texts have. */
 export function keyNumber(): number {
   const { current } = requireKeys();
-  // SQLite's field has 32 bits with a sign, and 0 for a new file.
+  // The field in SQLite has 32 bits with a sign, and is 0 in a new file.
   return current ? (markOf(current).readUInt32BE() >>> 2) + 2 : 1;
 }
 
@@ -127,7 +141,7 @@ function openParts({ vector, ciphertext, tag }: Parts): string | null {
   return key ? open(() => createDecipheriv(OWN, key, vector).setAuthTag(tag), ciphertext) : null;
 }
 
-/** Tells keys apart, and nothing about them. */
+/** A short text that tells keys apart, and says nothing about them. */
 export const keyMark = (key: Uint8Array): string => markOf(key).toString('hex');
 
 const marks = new WeakMap<Uint8Array, Buffer>();
@@ -147,19 +161,19 @@ function open(start: () => ReturnType<typeof createDecipheriv>, ciphertext: Buff
     const text = Buffer.concat([decipher.update(ciphertext), decipher.final()]);
     return isUtf8(text) ? textOf(text) : null;
   } catch {
-    // Another key or damaged bytes: there is no value to give.
+    // The value has another key, or is damaged.
     return null;
   }
 }
 
-/** Node's own reader takes some eight times as long for a long text in Chinese. */
+/** Node's own decoding takes some eight times as long for a long text in Chinese. */
 const textOf = (bytes: Buffer): string =>
   isAscii(bytes) ? bytes.toString('latin1') : transcode(bytes, 'utf8', 'utf16le').toString('utf16le');
 
 interface Parts {
   vector: Buffer;
   ciphertext: Buffer;
-  /** Only behind a key of one's own. */
+  /** Only values with a key of their own have a tag. */
   tag?: Buffer;
 }
 
@@ -175,7 +189,7 @@ function partsOf(data: unknown): Parts | null {
   return tag?.length === BLOCK_BYTES ? { vector, ciphertext, tag } : null;
 }
 
-/** Node's own hex reader stops at the first bad digit and says nothing. */
+/** Node's own hex decoder stops at the first invalid digit without an error, so the length is checked. */
 function bytesOf(hex: string): Buffer | null {
   const bytes = Buffer.from(hex, 'hex');
   return bytes.length * 2 === hex.length ? bytes : null;

@@ -36,7 +36,7 @@ test('what an earlier version has saved in clear is read as before, and soon sta
     expect(read(), start).toMatchObject([saved]);
     await raiseVersion(database.$client, () => renewColumns(database.$client, entities));
     expect(read(), start).toMatchObject([saved]);
-    // It counts its encrypted columns there.
+    // An earlier release would write the number of its encrypted columns there.
     if (start === 'second') database.$client.pragma('user_version = 18');
     database.$client.close();
     expect(readFileSync(file).includes('secret'), start).toBe(false);

@@ -12,14 +12,14 @@ import {
   sharedCipher,
 } from './cipher';
 
-/** Every column of these tables that is encrypted, by the names in the file. */
+/** All encrypted columns of these tables, with their names in the file. */
 export const encryptedColumns = (entities: SQLiteTable[]) =>
   entities.flatMap((entity) => {
     const { name, columns } = getTableConfig(entity);
     return columns.filter(isEncryptedText).map((column) => ({
       table: name,
       column: column.name,
-      /** The file may hold its texts as they stand, at least for now. */
+      /** Whether the column is stored as plain text at present, as remarks are without a lock. */
       isOpen: () => column.mapToDriverValue('x') === 'x',
     }));
   });
@@ -27,8 +27,9 @@ export const encryptedColumns = (entities: SQLiteTable[]) =>
 const READ_AT_ONCE = 50;
 
 /**
- * What is encrypted by now, and how it reads with the key that is about to come into force. Thousands of texts would hold
- * up every terminal's keys, so they are encrypted ahead, little by little; nothing is written until all of it is.
+ * Encrypts all encrypted values with the key that is about to come into force, and gives the new values by
+ * the old ones. Thousands of texts would hold up the keys of every terminal, so this is done ahead in small
+ * parts. Nothing is written until all of it is ready.
  */
 export async function encryptAhead(
   client: Database,
@@ -46,7 +47,7 @@ export async function encryptAhead(
       const rows = read.all(last);
       for (const { at, stored } of rows) {
         last = at;
-        // Some stand as they are, such as a remark while there is no lock.
+        // Some values are stored as plain text, such as a remark while there is no lock.
         const text = isEncrypted(stored) ? decryptSecret(stored) : stored;
         if (text !== null)
           ahead.set(stored, next ? keyCipher.encrypt(next, text) : sharedCipher.encrypt(text));
@@ -57,12 +58,15 @@ export async function encryptAhead(
   return ahead;
 }
 
-/** Writes everything anew that has another key, or was saved before its column was encrypted. Belongs in a transaction. */
+/**
+ * Encrypts all values again that have another key, or were saved before their column was encrypted. Call this
+ * within a transaction.
+ */
 export function renewColumns(client: Database, entities: SQLiteTable[], ahead?: Map<string, string>): void {
   client.function('is_outdated', (stored) => Number(isOutdated(stored)));
   client.function('renewed', (stored) => {
     const renewed = ahead?.get(String(stored));
-    // For one place only: nobody is to see which remarks are the same.
+    // Each new value is used only once, so that equal remarks don't get equal ciphertexts.
     ahead?.delete(String(stored));
     return renewed ?? renewSecret(String(stored));
   });
@@ -70,7 +74,7 @@ export function renewColumns(client: Database, entities: SQLiteTable[], ahead?: 
   client.function('opened', (stored) => decryptSecret(stored) ?? stored);
   for (const { table, column, isOpen } of encryptedColumns(entities)) {
     const [renewed, isOld] = isOpen() ? ['opened', 'is_locked'] : ['renewed', 'is_outdated'];
-    // Of years of changes that have been sent, only empty texts are left: SQLite passes over them by itself.
+    // Changes that have been sent over the years only leave empty texts, which SQLite skips by itself.
     client.exec(
       `UPDATE "${table}" SET "${column}" = ${renewed}("${column}") WHERE "${column}" <> '' AND ${isOld}("${column}")`,
     );

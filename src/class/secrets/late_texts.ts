@@ -1,6 +1,7 @@
 /**
- * Lists of long texts: decrypting hundreds at once would hold up every terminal's keys, so each is decrypted when it is
- * read. Select `storedTexts(Entity)`, and pass each row through `readLater(Entity)`.
+ * For lists of long encrypted texts. Decrypting hundreds at once would hold up the keys of every terminal, so
+ * each text is decrypted when it is read. Select `storedTexts(Entity)`, and pass each row through
+ * `readLater(Entity)`.
  */
 import { getTableColumns, type SQL, sql } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
@@ -8,7 +9,7 @@ import { isEncryptedText } from '../../entity/encrypted';
 
 type Columns = Record<string, SQLiteColumn>;
 
-/** Within an expression a column gives what the file holds. */
+/** In an SQL expression, a column isn't decrypted. */
 export const storedTexts = (
   entity: SQLiteTable,
   columns: Columns = getTableColumns(entity),

@@ -1,11 +1,14 @@
 /**
- * Where this machine keeps something encrypted. The columns of `app.db` get a new key in the transaction that brings it
- * into force, see `columns`; all other places are named here and follow.
+ * The places where this machine stores encrypted values. The columns of `app.db` are encrypted again in the
+ * transaction that changes the key, see `columns`. All other places are listed here and follow afterwards.
  */
 import { requireHandle } from '../../common/common';
 import { isOutdated, renewSecret } from './cipher';
 
-/** In `config.json`: with these, the cloud gives out everything. */
+/**
+ * Settings in `config.json` that are encrypted. With these tokens, anybody could read everything in the
+ * cloud.
+ */
 export const ENCRYPTED_SETTINGS = { token: 'cloud.token', refreshToken: 'cloud.refreshToken' };
 
 const PLACES: [name: string, renew: () => unknown][] = [
@@ -15,7 +18,9 @@ const PLACES: [name: string, renew: () => unknown][] = [
   ['records of the agent', async () => (await import('../agent/records/renewed_texts')).renewAgentRecords()],
 ];
 
-/** Writes anew what still has another key. Whatever breaks off goes on at the next start. */
+/**
+ * Encrypts all values again that still have another key. If this is interrupted, the next start continues.
+ */
 export async function renewOtherPlaces(): Promise<void> {
   for (const [name, renew] of PLACES) {
     try {

@@ -6,8 +6,9 @@ import type { Transaction } from '../database/open';
 import { decryptSecret, isEncrypted } from './cipher';
 
 /**
- * The fields of a row whose secrets can't be decrypted. They read as empty, yet may come back with the key or a copy of
- * the file: nobody may take them for empty who saves the row or sends it elsewhere.
+ * The fields of a row whose secrets can't be decrypted. They read as empty, but may become readable again
+ * with the right key or a copy of the file. So they must not be taken for empty when the row is saved or
+ * sent.
  */
 export function unreadableFields(
   tx: Transaction,
@@ -16,7 +17,7 @@ export function unreadableFields(
 ): string[] {
   const find = madeOnce(tx, `stored secrets of ${getTableName(entity)}`, () => {
     const encrypted = Object.entries(getTableColumns(entity)).filter(([, column]) => isEncryptedText(column));
-    // Within an expression a column gives what the file holds.
+    // In an SQL expression, a column isn't decrypted.
     const stored = encrypted.map(([name, column]) => [name, sql<string>`${column}`] as const);
     return tx
       .select({ id: entity.id, ...Object.fromEntries(stored) })

@@ -1,4 +1,4 @@
-/** The settings under `app`: what the page reads of them, and the one way in which it writes them. */
+/** Reads the settings under `app` for the page, and writes them. */
 import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
@@ -14,14 +14,14 @@ import { isSetting, readSettings } from './read_settings';
 
 const PERMISSION_MODE = 'app.agent.permissionMode';
 /**
- * Each device has these for itself: how much of the agent's history is kept decides what is deleted here. Earlier
- * versions sent all but the first.
+ * Settings that each device has for itself. The one for the agent's history decides what is deleted on this
+ * device. Earlier versions synced all of these but the first.
  */
 const OWN_SETTINGS = [PERMISSION_MODE, 'app.system.autoLaunch', AGENT_HISTORY_SETTING];
 
 const isOwn = (key: string) => OWN_SETTINGS.some((own) => key === own || key.startsWith(`${own}.`));
 
-/** The settings as they hold now; nothing of what it corrects is written back. */
+/** The settings as they are in force now. Corrected values aren't written back. */
 export function readAppSettings({ closeAction, ...runtime }: RuntimeInfo): AppSettings {
   const stored = readSettings<AppSettings>('app');
   const { terminal } = stored;
@@ -40,7 +40,7 @@ export function readAppSettings({ closeAction, ...runtime }: RuntimeInfo): AppSe
   };
 }
 
-/** The lock is kept with its password, in the database; the settings only show it. */
+/** The lock is stored with its password in the database; the settings only show it. */
 function readLockStatus(stored: number): number {
   try {
     return getLockAccount().status;
@@ -51,9 +51,10 @@ function readLockStatus(stored: number): number {
 }
 
 /**
- * Writes a setting that this version knows, and sends it to the person's other devices unless it is this machine's
- * alone. The account and the marks of this installation lie outside `app`, where neither the page nor another device
- * writes. `changed` names the entries of a table that the person has set: the others may have been set elsewhere.
+ * Writes a setting that this version knows, and sends it to the person's other devices, unless it belongs to
+ * this machine alone. The account and the marks of this installation are outside of `app`, where neither the
+ * page nor another device can write. `changed` names the entries of a table that the person has set, since
+ * the others may have been set elsewhere.
  */
 export function writeSetting(key: string, value: unknown, changed?: string[]): void {
   if (holdsPermissionMode(key)) throw new Refusal(say('SETTING_HAS_OWN_CALL'));
@@ -63,7 +64,7 @@ export function writeSetting(key: string, value: unknown, changed?: string[]): v
   else saveSetting(key, accepted, changed);
 }
 
-/** The same for a value whose owner has checked it. */
+/** Writes a value that the caller has checked, and sends it to the other devices. */
 function saveSetting(key: string, value: unknown, changed?: string[]): void {
   requireHandle('store').set(key, value);
   const change = { id: key, value, changed };
@@ -71,16 +72,16 @@ function saveSetting(key: string, value: unknown, changed?: string[]): void {
   tellChange(key);
 }
 
-/** The same for one that is this machine's alone. */
+/** Writes a value that the caller has checked, and that belongs to this machine alone. */
 export function keepSetting(key: string, value: unknown): void {
   requireHandle('store').set(key, value);
   tellChange(key);
 }
 
 /**
- * A setting from the person's other devices. What each device has for itself, and what this version doesn't know,
- * stays as it is; a value that the rules don't allow is refused here too. Of a table only the `changed` entries are
- * taken over.
+ * Takes over a setting from another device of the person. Settings that each device has for itself, and those
+ * that this version doesn't know, stay as they are. A value that the rules don't allow is refused. Of a table
+ * only the `changed` entries are taken over.
  */
 export function restoreSetting(key: string, given: unknown, changed?: string[]): void {
   const store = requireHandle('store');
@@ -106,7 +107,10 @@ function withEntries(table: unknown, given: unknown, names: string[]): object {
 
 const listeners = new Set<(key: string) => void>();
 
-/** Tells of every change that the person makes, here or on another device. Gives back the way to stop that. */
+/**
+ * Calls the listener after every change that the person makes, here or on another device. Gives the function
+ * that stops this.
+ */
 export function onSettingChange(listener: (key: string) => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
@@ -117,8 +121,8 @@ function tellChange(key: string): void {
 }
 
 /**
- * The value as it is stored, when the rules allow it. One that replaces several settings at once needs a
- * valid value for each of them.
+ * Gives the value as it is stored, or throws if the rules don't allow it. A value that replaces several
+ * settings at once needs a valid value for each of them.
  */
 export function requireSetting(key: string, value: unknown): unknown {
   const rule = SETTING_RULES.get(key);
@@ -140,7 +144,7 @@ function memberOf(value: unknown, path: string): unknown {
   return path.split('.').reduce((part, name) => (isPlainRecord(part) ? part[name] : undefined), value);
 }
 
-/** Also true for the members above it, whose replacement would replace it too. */
+/** Whether writing this key would change the permission mode. That includes the keys above it. */
 function holdsPermissionMode(key: string): boolean {
   return key === PERMISSION_MODE || PERMISSION_MODE.startsWith(`${key}.`);
 }

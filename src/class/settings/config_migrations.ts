@@ -5,15 +5,15 @@ import { DEFAULT_SETTINGS } from './defaults';
 
 type Settings = Pick<JsonStore, 'has' | 'get' | 'set' | 'delete'>;
 
-/** Where the file explorer opens beside a terminal, unless the user has chosen another place. */
+/** Where the file explorer opens beside a terminal, unless the person has chosen another place. */
 export const DEFAULT_EXPLORER_POSITION = DEFAULT_SETTINGS.app.terminal.explorerPosition;
-/** The same before release 3.2.0. */
+/** The explorer's default place before release 3.2.0. */
 const LEGACY_EXPLORER_POSITION = 'left';
 
-/** The program's version that a document was last brought up to. */
+/** The key of the version that a settings file was last brought up to. */
 const MIGRATED_VERSION = 'migratedVersion';
 
-/** Each runs once, at the first start of its version or a later one. */
+/** Each migration runs once, at the first start of its version or of a later one. */
 const MIGRATIONS: [version: string, migrate: (store: Settings, platform: string) => void][] = [
   [
     '2.0.0',
@@ -65,8 +65,8 @@ export function migrateSettings(store: Settings, version: string, platform: stri
 }
 
 /**
- * Closing the window used to do the same everywhere; since 3.0.0 each platform has its own action.
- * Whoever had the program before keeps what closing did on this machine.
+ * Before 3.0.0 one setting said on all platforms what closing the window does; now each platform has its own.
+ * People who had the program before keep what closing did on this machine.
  */
 function migrateCloseAction(store: Settings, platform: string): void {
   const byPlatform = 'app.system.closeActionByPlatform';
@@ -81,7 +81,10 @@ function migrateCloseAction(store: Settings, platform: string): void {
   store.set('app.system.closeActionMigrated', true);
 }
 
-/** Earlier versions took whatever a sync brought. With a list in the place of several settings none of them can be set. */
+/**
+ * Removes lists that stand in the place of several settings, since none of those could be set. Earlier
+ * versions accepted such lists from a sync.
+ */
 export function dropLists(store: Settings): void {
   for (const path of SETTING_RULES.keys()) {
     const names = path.split('.');
@@ -92,14 +95,20 @@ export function dropLists(store: Settings): void {
   }
 }
 
-/** A value that is there stays, even an invalid one: the upkeep of the history then deletes nothing. */
+/**
+ * Adds missing defaults. An existing value stays, even if it is invalid; then nothing of the agent's history
+ * is deleted.
+ */
 export function ensureAgentHistoryDefaults(store: Settings): void {
   for (const [name, value] of Object.entries(DEFAULT_SETTINGS.app.agent.history)) {
     setMissing(store, `app.agent.history.${name}`, value);
   }
 }
 
-/** Moves the explorer to its new place once. The flag counts, not the version: some documents were already past it. */
+/**
+ * Moves the explorer to its new default place once. A flag notes that, and not the version, since some
+ * settings files already had the new version.
+ */
 export function migrateExplorerPosition(store: Settings): void {
   setMissing(store, 'app.terminal.explorerPositionCustomized', false);
   if (store.get('patch.explorer-bottom') === true) return;
@@ -110,7 +119,7 @@ export function migrateExplorerPosition(store: Settings): void {
   store.set('patch.explorer-bottom', true);
 }
 
-/** Only settings that are there can be changed. */
+/** Adds settings of later versions, since only settings that exist can be changed. */
 export function addLaterSettings(store: Settings): void {
   const { sftp, screenReader } = DEFAULT_SETTINGS.app.terminal;
   setMissing(store, 'app.terminal.sftp.rememberLastDir', sftp.rememberLastDir);

@@ -6,7 +6,7 @@ import { raiseVersion } from '../database/data_version';
 import type { AppDatabase } from '../database/open';
 import { renewColumns } from '../secrets/columns';
 
-/** Secrets that were saved in clear, or stand in changes that the cloud has long got. */
+/** Encrypts secrets that were saved as plain text, and removes those in changes that were sent long ago. */
 export function tidySecrets(): Promise<void> {
   const database = requireHandle('dataSource');
   return raiseVersion(database.$client, () => {
@@ -15,7 +15,9 @@ export function tidySecrets(): Promise<void> {
   });
 }
 
-/** The repairs of saved data that a release needs, each once. A failure leaves the data as it was. */
+/**
+ * Makes the repairs of saved data that a release needs, each once. If one fails, the data stays as it was.
+ */
 export function applyDataPatches(): void {
   const store = requireHandle('store');
   if (store.get('patch.2-0-0') === true) return;
@@ -24,8 +26,8 @@ export function applyDataPatches(): void {
 }
 
 /**
- * Since 2.0.0 the empty text names the root of the groups of FTP connections and of commands. What
- * still names "0", and commands without any group, move there. None of it is a change to sync.
+ * Since 2.0.0 an empty text stands for the top level of FTP connections and of commands. Records that still
+ * name "0", and commands without a group, are moved there. These changes aren't synced.
  */
 function moveStraysToRoot(database: AppDatabase): void {
   const client = database.$client;

@@ -3,7 +3,7 @@ import { isPlainRecord } from '../../rules/records';
 import { SETTING_RULES } from '../../rules/settings';
 import { DEFAULT_SETTINGS } from './defaults';
 
-/** Every value below a member, by its path; an empty record is one. */
+/** All values below a member, with their paths. An empty record counts as a value. */
 function values(path: string, value: unknown): [string, unknown][] {
   if (!isPlainRecord(value) || Object.keys(value).length === 0) return [[path, value]];
   return Object.entries(value).flatMap(([name, member]) => values(`${path}.${name}`, member));

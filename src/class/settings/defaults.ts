@@ -1,8 +1,8 @@
 import { DEFAULT_AGENT_HISTORY } from '../../rules/agent_history';
 
 /**
- * What a new settings file holds. A file that is already there takes only whole top-level members
- * from here, so whoever adds a nested key adds it to the migrations too. Switches are 0 and 1.
+ * The content of a new settings file. An existing file only gets missing top-level members from here, so a
+ * new nested key needs a migration too. Switches are 0 and 1.
  */
 export const DEFAULT_SETTINGS = {
   installId: '',

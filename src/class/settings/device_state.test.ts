@@ -57,7 +57,7 @@ test('only a device without any trace of the program starts on the local termina
     expect(getInitialStartupPage(userData)).toBe('remote');
     rmSync(trace);
   }
-  // A file in the place of a folder: whether there was anything cannot be told.
+  // This path is a file instead of a folder, so it can't be told whether the program was used before.
   expect(getInitialStartupPage(process.execPath)).toBe('remote');
 });
 

@@ -3,9 +3,9 @@ import { JsonStore } from '../storage/json_store';
 import type { StartupPage } from './startup_preferences';
 
 /**
- * Opens `device-state.json`, what belongs to this machine alone and never travels. Each of its
- * top-level keys has one owner. A file that cannot be read keeps its every byte, and the program runs
- * without it until the next start.
+ * Opens `device-state.json`, which holds what belongs to this machine alone and is never synced. Each of its
+ * top-level keys has one owner. If the file can't be read, it is left untouched, and the program runs without
+ * it until the next start.
  */
 export function loadDeviceStore(userData: string, initialStartupPage: StartupPage): JsonStore | null {
   try {

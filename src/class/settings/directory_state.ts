@@ -1,4 +1,4 @@
-/** The directory that a file manager last showed for each saved target, kept on this device alone. */
+/** The folder that a file browser last showed for each saved host or site. It is kept on this device only. */
 import { isPlainRecord } from '../../rules/records';
 import type { JsonStore } from '../storage/json_store';
 
@@ -6,25 +6,25 @@ export type DirectoryScope = 'sftp' | 'ftp' | 'local';
 
 export interface DirectoryRecord {
   scope: DirectoryScope;
-  /** Id of the saved record that the directory belongs to, never of a session. */
+  /** The id of the saved record that the folder belongs to, never that of a session. */
   targetId: string;
   path: string;
   visitedAt: number;
 }
 
-/** The oldest fall out; nobody misses a directory of so many hosts ago. */
+/** Above this number the oldest records are dropped. Nobody misses the folder of a host from so long ago. */
 export const MAX_DIRECTORY_STATE_RECORDS = 500;
 
 type DirectoryIndex = Map<string, DirectoryRecord>;
 
-/** Lookups happen whenever a file browser opens, so they never read the document's list again. */
+/** An index of each store's list, since the folder is looked up whenever a file browser opens. */
 const indexes = new WeakMap<JsonStore, DirectoryIndex>();
 
 export function getLastDirectory(store: JsonStore, scope: DirectoryScope, targetId: string): string | null {
   return directoryIndex(store).get(directoryKey(scope, targetId))?.path ?? null;
 }
 
-/** False when there was nothing to write. */
+/** Gives false if there was nothing to write. */
 export function rememberDirectory(
   store: JsonStore,
   scope: DirectoryScope,
@@ -41,7 +41,7 @@ export function rememberDirectory(
   return true;
 }
 
-/** False when none of the targets had a directory. */
+/** Gives false if no folder was stored for any of the targets. */
 export function forgetDirectories(store: JsonStore, scope: DirectoryScope, targetIds: string[]): boolean {
   const index = new Map(directoryIndex(store));
   const removed = targetIds.filter((id) => index.delete(directoryKey(scope, id)));
@@ -63,7 +63,7 @@ function directoryIndex(store: JsonStore): DirectoryIndex {
   return index;
 }
 
-/** A write that fails leaves the index as it was. */
+/** The index is only replaced after the write, so that it stays right if that fails. */
 function writeDirectories(store: JsonStore, index: DirectoryIndex): void {
   const newest = [...index.values()].sort((a, b) => b.visitedAt - a.visitedAt);
   const kept = newest.slice(0, MAX_DIRECTORY_STATE_RECORDS);

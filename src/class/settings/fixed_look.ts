@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /**
- * Light or dark, for a window that opens before the settings do; undefined where the look follows the
- * system. A file that is missing or damaged means the look of a new one.
+ * Reads whether the look is light or dark, for a window that opens before the settings do. Undefined if the
+ * look follows the system. If the file is missing or damaged, the default counts.
  */
 export function readFixedLook(userData: string): 'light' | 'dark' | undefined {
   try {

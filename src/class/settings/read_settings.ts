@@ -1,14 +1,20 @@
-/** Settings as the program reads them: a file that somebody has edited, or that comes from elsewhere, may have gaps. */
+/**
+ * Reads settings for the program. Missing values get their defaults, since a file that was edited or comes
+ * from elsewhere may have gaps.
+ */
 import { requireHandle } from '../../common/common';
 import { isPlainRecord } from '../../rules/records';
 import { DEFAULT_SETTINGS } from './defaults';
 
-/** What is stored there, with the defaults in its gaps, at any depth. Nothing is written. */
+/** Gives the stored value, with defaults in its gaps at any depth. Nothing is written. */
 export function readSettings<T>(path: string): T {
   return fillGaps(requireHandle('store').get(path), findDefault(path)) as T;
 }
 
-/** Also true for one that the file lacks: it has its default, and can be changed like any other. */
+/**
+ * Whether this setting exists. That includes settings that are missing in the file: they have their default,
+ * and can be changed like any other.
+ */
 export function isSetting(path: string): boolean {
   return requireHandle('store').has(path) || findDefault(path) !== undefined;
 }

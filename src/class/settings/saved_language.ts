@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { LOCALES, type Locale } from '../../rules/settings';
 
-/** The language of the settings, for whoever has to tell the person something without opening them. */
+/** Reads the language from the settings file, for messages that are shown before the settings are open. */
 export function readSavedLanguage(userData: string): Locale {
   try {
     const language: unknown = JSON.parse(readFileSync(join(userData, 'config.json'), 'utf8')).app.ui.language;
@@ -13,11 +13,11 @@ export function readSavedLanguage(userData: string): Locale {
 }
 
 /**
- * What a new installation speaks: the system's language, English where that isn't one of ours, and Chinese where the
- * system names none.
+ * The language of a new installation: that of the system, or English if the program isn't translated into
+ * that, or Chinese if the system names none.
  */
 export function firstLanguage({ LC_ALL, LC_MESSAGES, LANG }: NodeJS.ProcessEnv, platform: string): Locale {
-  // Elsewhere the desktop needn't tell programs in this way.
+  // On other platforms, programs may not get these variables from the desktop.
   const fallback = platform === 'linux' ? '' : new Intl.DateTimeFormat().resolvedOptions().locale;
   const [named = ''] = (LC_ALL || LC_MESSAGES || LANG || fallback).split(/[.@]/);
   if (['', 'C', 'POSIX'].includes(named)) return 'zh-CN';

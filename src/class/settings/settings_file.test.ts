@@ -14,7 +14,7 @@ afterEach(() => rmSync(userData, { recursive: true }));
 
 const file = () => join(userData, 'config.json');
 
-/** What the given paths hold after the document has been opened. */
+/** Opens a settings file, and gives what it holds at the given paths. */
 function open(document: object | null, platform = 'linux') {
   if (document) writeFileSync(file(), JSON.stringify(document));
   return loadStore(userData, '3.2.0', platform);
@@ -28,7 +28,7 @@ test('a new file holds every default, and the next start writes nothing', () => 
   expected.app.system.closeActionMigrated = true;
   expect(settings).toEqual(expected);
 
-  // Would be gone if the file were written anew.
+  // These line breaks would be gone if the file were written again.
   writeFileSync(file(), `${readFileSync(file(), 'utf8')}\n\n`);
   open(null);
   expect(readFileSync(file(), 'utf8')).toMatch(/\n\n$/);

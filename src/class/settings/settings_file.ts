@@ -10,7 +10,7 @@ import {
 import { DEFAULT_SETTINGS } from './defaults';
 import { firstLanguage } from './saved_language';
 
-/** Opens `config.json` and brings it up to the running version. A file that cannot be read stays as it is. */
+/** Opens `config.json`, and brings it up to the running version. A file that can't be read stays as it is. */
 export function loadStore(userData: string, version: string, platform: string): JsonStore {
   const { app } = DEFAULT_SETTINGS;
   const ui = { ...app.ui, language: firstLanguage(process.env, platform) };

@@ -1,4 +1,4 @@
-/** What the person has changed of this platform's shortcuts. */
+/** The shortcuts that the person has changed on this platform. */
 import { requireHandle } from '../../common/common';
 import { CodedError } from '../../common/errors';
 import { say } from '../../common/say';
@@ -31,14 +31,14 @@ export function getShortcuts(): Shortcuts {
   return { platform, registry: SHORTCUT_ACTIONS, overrides, resolved: resolve(platform, overrides) };
 }
 
-/** Gives what the shell loses by it, if anything. */
+/** Sets a shortcut. If the shell in a terminal can no longer get that key, gives its meaning there. */
 export function setShortcut(actionId: string, binding: string | null): { shadowed: string | null } {
   const platform = requirePlatform();
   const overrides = readOverrides();
   const rejection = validate(actionId, binding, platform, overrides);
   if (rejection) throw new CodedError(detailOf(rejection), rejection.reason);
   const chosen = binding === null ? null : normalize(binding);
-  // An action at its default follows a later change of the default.
+  // A shortcut that equals the default isn't stored, so that it follows a later change of the default.
   if (chosen !== null && chosen === findAction(actionId)?.defaults[platform]) delete overrides[actionId];
   else overrides[actionId] = chosen;
   writeSetting(overridesKey(), overrides, [actionId]);
@@ -59,7 +59,9 @@ export function resetShortcut(actionId: string): void {
   writeSetting(overridesKey(), overrides, [actionId]);
 }
 
-/** Writes even an empty table anew, so that the person's other devices reset theirs. */
+/**
+ * Removes all changes. Even an empty table is written again, so that the person's other devices reset theirs.
+ */
 export function resetAllShortcuts(): void {
   const names = [...SHORTCUT_ACTIONS.map(({ id }) => id), ...Object.keys(readOverrides())];
   writeSetting(overridesKey(), {}, [...new Set(names)]);
@@ -67,7 +69,10 @@ export function resetAllShortcuts(): void {
 
 const overridesKey = () => `app.shortcuts.overrides.${requirePlatform()}`;
 
-/** A copy of the table, which is made first where there is none: only settings that exist can be written. */
+/**
+ * A copy of the stored table. If there is none, it is created first, since only settings that exist can be
+ * written.
+ */
 function readOverrides(): Record<string, unknown> {
   const store = requireHandle('store');
   const key = overridesKey();

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { CodedError } from '../../common/errors';
 import type { JsonStore } from '../storage/json_store';
 
-/** What the program shows first: the local terminal or the server home page. */
+/** What the program shows first: a local terminal or the list of servers. */
 export type StartupPage = 'local' | 'remote';
 
 export class StartupPreferenceError extends CodedError {
@@ -15,8 +15,8 @@ export class StartupPreferenceError extends CodedError {
 const TRACES = ['config.json', 'device-state.json', 'db/app.db', 'db/agent.db'];
 
 /**
- * The page for a device that has none yet; ask before anything creates these files. Whoever has used
- * the program before, or may have, keeps the server home page.
+ * The first page for a device without a stored one. Call this before anything creates these files. People who
+ * have used the program before, or may have, keep the list of servers.
  */
 export function getInitialStartupPage(userDataDirectory: string): StartupPage {
   return TRACES.every((name) => isMissing(join(userDataDirectory, name))) ? 'local' : 'remote';
@@ -28,7 +28,7 @@ export function readStartupPage(store: JsonStore | null): StartupPage {
   return page;
 }
 
-/** A damaged value is never written over: it may be a later version's. */
+/** A damaged value is never overwritten, since a later version may have written it. */
 export function writeStartupPage(store: JsonStore | null, page: unknown): StartupPage {
   if (!isStartupPage(page)) throw new StartupPreferenceError('STARTUP_PAGE_INVALID');
   if (readStartupPage(store) === page) return page;

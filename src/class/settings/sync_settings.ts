@@ -1,4 +1,7 @@
-/** Whether and when the background sync runs. None of this travels: each installation has its own. */
+/**
+ * Whether and when the background sync runs. Each installation has its own settings for that, so they aren't
+ * synced.
+ */
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
@@ -8,7 +11,7 @@ import type { DEFAULT_SETTINGS } from './defaults';
 import { readSettings } from './read_settings';
 
 export type SyncSettings = typeof DEFAULT_SETTINGS.cloud.sync & {
-  /** Missing until there was a sync. */
+  /** Missing until the first sync. */
   result?: SyncResult;
 };
 
@@ -28,10 +31,13 @@ export function setSync(value: number): void {
   }
 }
 
-/** Every 60th minute or 24th hour. The scheduler takes them, but the page tells the person that they are wrong. */
+/**
+ * Matches steps of 60 minutes or 24 hours. The scheduler accepts them, but the page tells the person that
+ * they are wrong.
+ */
 const WHOLE_STEP = /^(?:\*\/60 |\S+ \*\/24 )/;
 
-/** The type is the form in which the page edits the expression; only the page reads it. */
+/** `type` is the form in which the page edits the expression; only the page uses it. */
 export function setSyncCron(expr: string, type: string): void {
   if (!isSchedule(expr) || WHOLE_STEP.test(expr)) throw new Refusal(say('SYNC_CRON_INVALID'));
   const store = requireHandle('store');

@@ -9,7 +9,7 @@ interface Call {
   end(error: object | null, output?: string): void;
 }
 
-/** A reader over a query that the test ends itself. */
+/** Makes a font reader whose query is ended by the test. */
 function readerOn(platform: string, environment: NodeJS.ProcessEnv = {}) {
   const calls: Call[] = [];
   const closeInput = vi.fn();

@@ -3,14 +3,14 @@ import { CodedError } from '../../common/errors';
 import { parseTerminalFontFamily } from '../../rules/terminal_theme';
 import { resolveWindowsPowerShellLocation } from '../windows_powershell';
 
-/** Carries a code and nothing else: no path and no output of the query may reach the page. */
+/** This error has a code and no text, since no path and no output of the query may reach the page. */
 export class SystemFontQueryError extends CodedError {
   constructor(code: 'SYSTEM_FONTS_UNSUPPORTED' | 'SYSTEM_FONTS_TIMEOUT' | 'SYSTEM_FONTS_READ_FAILED') {
     super('System fonts are unavailable.', code);
   }
 }
 
-/** Starts one program, without a shell. */
+/** Starts a program without a shell. */
 type Execute = (
   executable: string,
   args: string[],
@@ -27,12 +27,12 @@ interface FontReaderOptions {
 interface FontQueryCommand {
   executable: string;
   args: string[];
-  /** One JSON array, or one name a line. */
+  /** The output is either a JSON array, or has one name in each line. */
   format: 'json' | 'lines';
 }
 
 const QUERY_TIMEOUT_MS = 8000;
-/** Some thousand fonts need a tenth of it. */
+/** The names of some thousand fonts take a tenth of this. */
 const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
 
 const WINDOWS_SCRIPT = [
@@ -45,7 +45,10 @@ const WINDOWS_SCRIPT = [
 const MAC_SCRIPT =
   'ObjC.import("AppKit"); JSON.stringify(ObjC.deepUnwrap($.NSFontManager.sharedFontManager.availableFontFamilies));';
 
-/** No path to search, no credentials, and nothing that changes how a program loads. */
+/**
+ * The variables that the query gets. None of them holds a search path or credentials, or changes how a
+ * program loads.
+ */
 const WINDOWS_ENVIRONMENT = ['SystemRoot', 'WINDIR', 'USERPROFILE', 'LOCALAPPDATA', 'APPDATA', 'TEMP', 'TMP'];
 const POSIX_ENVIRONMENT = [
   'HOME',
@@ -61,10 +64,10 @@ const POSIX_ENVIRONMENT = [
   'FONTCONFIG_PATH',
 ];
 
-/** The names of the installed font families, as the terminal's font setting takes them. */
+/** Gives the names of the installed font families, as the terminal's font setting needs them. */
 export const getSystemFontFamilies = createSystemFontReader();
 
-/** Asks the system anew each time; whoever comes while it is asked gets the same answer. */
+/** Asks the system again each time. Callers that come during a query share its answer. */
 export function createSystemFontReader(options: FontReaderOptions = {}): () => Promise<string[]> {
   const { platform = process.platform, environment = process.env, execute = execFile as Execute } = options;
   let running: Promise<string[]> | null = null;
@@ -103,7 +106,7 @@ function getCommand(platform: string, environment: NodeJS.ProcessEnv): FontQuery
       return { executable: '/usr/bin/osascript', args, format: 'json' };
     }
     case 'linux':
-      // The tool itself turns the backslash and the letter into a line break.
+      // `fc-list` itself replaces the backslash and the "n" by a line break.
       return { executable: '/usr/bin/fc-list', args: ['--format=%{family[0]}\\n'], format: 'lines' };
     default:
       throw new SystemFontQueryError('SYSTEM_FONTS_UNSUPPORTED');
@@ -129,7 +132,7 @@ function runQuery(command: FontQueryCommand, env: NodeJS.ProcessEnv, execute: Ex
   };
   return new Promise((resolve, reject) => {
     const child = execute(command.executable, command.args, options, (error, output) => {
-      // Only the time limit kills without an error of its own.
+      // If the process was killed for another reason, such as too much output, the error says so itself.
       const timedOut = error && 'killed' in error && error.killed === true;
       if (timedOut) reject(new SystemFontQueryError('SYSTEM_FONTS_TIMEOUT'));
       else if (error) reject(readFailed());

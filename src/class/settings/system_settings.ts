@@ -1,4 +1,4 @@
-/** Settings that change more than a value of the file. */
+/** Settings that need more than a change in the file. */
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { reasonOf } from '../../common/tell_failure';
@@ -18,8 +18,8 @@ export function setExplorerPosition(position: string): void {
 }
 
 /**
- * The login item is this machine's, and so is the setting. `exception` is 1 when macOS has not allowed the program to
- * manage login items; nothing is stored then.
+ * Starts the program at login, or stops that. The setting belongs to this machine alone. `exception` is 1 if
+ * macOS doesn't let the program manage login items; nothing is stored then.
  */
 export async function setAutoLaunch(status: number): Promise<{ exception: 0 | 1 }> {
   const enabled = requireSetting('app.system.autoLaunch', status) === 1;
@@ -33,13 +33,13 @@ export async function setAutoLaunch(status: number): Promise<{ exception: 0 | 1 
   return { exception: 0 };
 }
 
-/** The program's folder may have moved since. */
+/** Writes the login item again, since the program's folder may have been moved. */
 export async function renewAutoLaunch(): Promise<void> {
   if (readSettings('app.system.autoLaunch') !== 1) return;
   await requireHandle('shell').renewLoginItem({ name: 'kv-term', hidden: true });
 }
 
-/** A right that is given on this machine and for it alone, so it never travels. */
+/** Sets what the agent may do on this machine. This is never synced. */
 export function setAgentPermissionMode(value: string): { permissionMode: AgentPermissionMode } {
   const permissionMode = requireSetting('app.agent.permissionMode', value) as AgentPermissionMode;
   keepSetting('app.agent.permissionMode', permissionMode);

@@ -24,14 +24,17 @@ export class TerminalThemePreferenceError extends CodedError {
 
 export interface TerminalThemeSnapshot {
   settings: TerminalThemeSettings;
-  /** The stored record is damaged; these are its remains, and the next save replaces it. */
+  /**
+   * True if the stored record is damaged. The snapshot then has what is left of it, and the next save
+   * replaces the record.
+   */
   recovered: boolean;
 }
 
-/** The device's document, or null while it cannot be read. */
+/** The stored document of this device, or null if it can't be read. */
 type DeviceStore = Pick<JsonStore, 'get' | 'set'> | null;
 
-/** Never writes, whatever it finds. */
+/** Reads the theme, and writes nothing even if the record is damaged. */
 export function readTerminalTheme(store: DeviceStore): TerminalThemeSnapshot {
   const stored = readStored(store);
   if (stored === undefined) return { settings: createDefaults(), recovered: false };
@@ -40,7 +43,7 @@ export function readTerminalTheme(store: DeviceStore): TerminalThemeSnapshot {
   return { settings: settings ?? recoverSettings(stored), recovered: settings === null };
 }
 
-/** Saves the whole record, unless another save has come since the page read it. */
+/** Saves the whole record, unless another save came after the page has read it. */
 export function writeTerminalTheme(store: DeviceStore, value: unknown): TerminalThemeSnapshot {
   requireKnownVersion(value);
   const submitted = parseSettings(value);
@@ -68,12 +71,12 @@ function readStored(store: DeviceStore): unknown {
   try {
     if (store) return store.get('terminalTheme');
   } catch {
-    // Reported like a document that is not there.
+    // This is reported in the same way as a missing document.
   }
   throw new TerminalThemePreferenceError('TERMINAL_THEME_READ_FAILED');
 }
 
-/** The first version of the record had no font. */
+/** Adds the font that the first version of the record didn't have. */
 function withFont(stored: unknown): unknown {
   const keys = ['schemaVersion', 'revision', 'mode', 'selectedThemeId', 'customThemes'] as const;
   const first = hasExactKeys(stored, keys) && stored.schemaVersion === 1;

@@ -4,16 +4,19 @@ import { isPlainRecord } from '../../rules/records';
 import type { WindowPlace } from '../../shell/types';
 import { parseJson } from '../parse_json';
 
-/** Of its own, since a window opens before any settings are read, and moves often. */
+/**
+ * The window's place has a file of its own, since the window opens before the settings are read, and is moved
+ * often.
+ */
 const fileIn = (userData: string) => join(userData, 'window.json');
 
-/** Where the window was left; undefined where nobody knows. */
+/** The place where the window was last; undefined if it isn't known. */
 export function readWindowPlace(userData: string): WindowPlace | undefined {
   let text = '';
   try {
     text = readFileSync(fileIn(userData), 'utf8');
   } catch {
-    // No window has been moved yet.
+    // The window has never been moved.
     return undefined;
   }
   const place = parseJson(text);
@@ -34,6 +37,6 @@ export function keepWindowPlace(userData: string, place: WindowPlace): void {
   try {
     writeFileSync(fileIn(userData), JSON.stringify(place));
   } catch {
-    // Without it the next window opens in the middle.
+    // If this fails, the next window opens in the middle.
   }
 }

@@ -9,22 +9,22 @@ import type { ShownProof } from '../../types/trust';
 import { type KnownKey, knownServers, type ServerAddress } from './known_hosts';
 import { askToTrust, type Proof, reportChange } from './notices';
 
-/** As the known certificate: any that an authority vouches for, and no other. */
+/** Stands for a known certificate: accepts any that an authority vouches for, and no other. */
 export const VOUCHED_FOR = 'vouched for';
-/** As the known certificate: whichever the server shows. */
+/** Stands for a known certificate: accepts any. */
 export const ANY_CERTIFICATE = 'any';
 
-/** The types under which a server stands in the store. */
+/** The types that the store uses for servers with a certificate. */
 const CERTIFICATE = 'x509';
 const AUTHORITY = 'authority';
 
-/** No authority vouches for the server, and it isn't known by this certificate. */
+/** Thrown if no authority vouches for the server, and it isn't known by this certificate. */
 export class UnknownCertificate extends Refusal {
   constructor(readonly content: Buffer) {
     super(say('CERTIFICATE_UNTRUSTED'));
   }
 
-  /** As a known certificate is compared. */
+  /** The fingerprint in the form in which known certificates are compared. */
   get fingerprint(): string {
     return new X509Certificate(this.content).fingerprint256;
   }
@@ -33,13 +33,13 @@ export class UnknownCertificate extends Refusal {
 export interface SecureTarget {
   host: string;
   port: number;
-  /** Carries the connection where it is not a direct one. */
+  /** The connection to use, unless it is a direct one. */
   socket?: Socket;
 }
 
 /**
- * Opens a TLS connection and looks at the certificate before anything is sent. One that an authority vouches for
- * is always good, any other only when it is the known one.
+ * Opens a TLS connection, and checks the certificate before anything is sent. A certificate that an authority
+ * vouches for is always accepted, any other only if it is the known one.
  */
 export function openSecurely(
   target: SecureTarget,
@@ -51,7 +51,7 @@ export function openSecurely(
       ...target,
       ...proofOf(target.host),
       ALPNProtocols: ['http/1.1'],
-      // Looked at below: the strict way would refuse every server that signs for itself.
+      // The certificate is checked below, since the library would refuse every server that signs its own.
       rejectUnauthorized: false,
     });
     const fail = (reason: unknown) => {
@@ -66,7 +66,8 @@ export function openSecurely(
       try {
         const certificate = requireCertificate(socket, known);
         signal?.removeEventListener('abort', cancel);
-        // An error before its owner listens must not end the program, so ours stays.
+        // An error that comes before the socket's owner listens must not end the program, so this listener
+        // stays.
         resolve({ socket, certificate });
       } catch (error) {
         fail(error);
@@ -75,7 +76,10 @@ export function openSecurely(
   });
 }
 
-/** Gives what the server has shown, as it can be known by; fails unless it is good. Nothing may be sent before. */
+/**
+ * Gives the certificate by which the server can be known; throws if it isn't accepted. Nothing may be sent
+ * before this.
+ */
 export function requireCertificate(socket: TLSSocket, known: string): string {
   if (socket.authorized) return VOUCHED_FOR;
   const { raw, fingerprint256 } = socket.getPeerCertificate();
@@ -83,22 +87,25 @@ export function requireCertificate(socket: TLSSocket, known: string): string {
   return fingerprint256;
 }
 
-/** What the person knows a server by; empty for one never met. */
+/** The certificate by which the person knows a server; empty for a new server. */
 export function knownCertificate(address: ServerAddress): string {
   const [known] = readKnown(address);
   if (!known) return '';
   return known.type === AUTHORITY ? VOUCHED_FOR : shownCertificate(known).fingerprint;
 }
 
-/** Whoever signs for himself there later is somebody else. */
+/**
+ * Notes that an authority vouches for the server. If it later shows a certificate that it has signed itself,
+ * it is another server.
+ */
 export function noteAuthority(address: ServerAddress): void {
   if (readKnown(address).length === 0) knownServers().add(address, Buffer.from(AUTHORITY), AUTHORITY);
 }
 
-/** The person says that the server has got another one. */
+/** Called when the person says that the server has a new certificate. */
 export const forgetCertificate = (address: ServerAddress) => knownServers().forget(address);
 
-/** Asks the person about the certificate of a server never met, and refuses any other that isn't known. */
+/** Asks the person about the certificate of a new server. If the server is known by another one, throws. */
 export async function requireTrust(
   address: ServerAddress,
   { content }: UnknownCertificate,
@@ -137,5 +144,5 @@ function shownCertificate({ type, key }: Pick<KnownKey, 'type' | 'key'>): ShownP
   return { type, fingerprint: fingerprint256, certificate };
 }
 
-/** The common name, or all of it. */
+/** The common name, or the whole text if there is none. */
 const nameIn = (names: string) => /^CN=(.*)$/m.exec(names)?.[1] ?? names.replaceAll('\n', ', ');

@@ -7,7 +7,7 @@ export interface HashedName {
   hashes: string[];
 }
 
-/** Those of the hashed names that stand for this one. Each has a salt of its own, so that all have to be tried. */
+/** The hashes in the list that belong to this name. Each has its own salt, so all have to be tried. */
 export function hashesOf(name: string, hashes: string[]): string[] {
   return hashes.filter((one) => {
     const [salt = '', hash = ''] = one.slice(3).split('|');
@@ -15,7 +15,10 @@ export function hashesOf(name: string, hashes: string[]): string[] {
   });
 }
 
-/** Names of servers that only their hash tells. Ten thousand take 20 ms to try, so each is looked up once. */
+/**
+ * The server names of which only a hash is stored. Trying ten thousand takes 20 ms, so each name is looked up
+ * once.
+ */
 export class HashedNames {
   private readonly found = new Map<string, string[]>();
   private readonly waiting = new Map<string, (() => void)[]>();
@@ -23,14 +26,14 @@ export class HashedNames {
 
   constructor(readonly hashes: string[]) {}
 
-  /** Tries them here and now when nobody has looked the name up. */
+  /** If the name hasn't been looked up yet, all hashes are tried right here. */
   find(name: string): string[] {
     const found = this.found.get(name) ?? hashesOf(name, this.hashes);
     this.found.set(name, found);
     return found;
   }
 
-  /** Has a thread try them, so that no terminal waits. */
+  /** Looks up a name in a thread, so that no terminal has to wait. */
   lookUp(name: string): Promise<void> {
     return new Promise((done) => {
       const waiting = this.waiting.get(name);
@@ -50,7 +53,7 @@ export class HashedNames {
       this.found.set(name, hashes);
       this.settle(name);
     });
-    // Whoever has waited then tries them itself.
+    // If the thread fails, `find` tries the hashes itself.
     thread.on('error', () => {
       for (const name of this.waiting.keys()) this.settle(name);
     });

@@ -1,4 +1,4 @@
-/** Looks for one name after the other among the hashed ones. */
+/** Looks up one name after the other among the hashed ones. */
 import { parentPort, workerData } from 'node:worker_threads';
 import { type HashedName, hashesOf } from './hashed_names';
 

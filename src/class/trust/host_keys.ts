@@ -13,7 +13,7 @@ import {
 } from './known_hosts';
 import type { Proof } from './notices';
 
-/** In order of preference; one type of key can sign in several ways. */
+/** Sorted by preference. One type of key can have several algorithms. */
 const ALGORITHMS: { type: string; algorithm: ServerHostKeyAlgorithm }[] = [
   { type: 'ssh-ed25519', algorithm: 'ssh-ed25519' },
   { type: 'ecdsa-sha2-nistp256', algorithm: 'ecdsa-sha2-nistp256' },
@@ -22,25 +22,25 @@ const ALGORITHMS: { type: string; algorithm: ServerHostKeyAlgorithm }[] = [
   { type: 'ssh-rsa', algorithm: 'rsa-sha2-512' },
   { type: 'ssh-rsa', algorithm: 'rsa-sha2-256' },
   { type: 'ssh-rsa', algorithm: 'ssh-rsa' },
-  // Only old devices have nothing else.
+  // Only old devices have no other type.
   { type: 'ssh-dss', algorithm: 'ssh-dss' },
 ];
 
-/** `level` of a connection that was refused for its server's key. */
+/** The `level` of the error when a connection is refused because of the server's key. */
 const HOST_KEY_LEVEL = 'host-key';
 
 class HostKeyError extends Refusal {
   readonly level = HOST_KEY_LEVEL;
 }
 
-/** Nobody could or would vouch for the server. */
+/** Thrown if nobody has confirmed the server's key. */
 export class UntrustedHostKeyError extends HostKeyError {
   constructor(key: Buffer) {
     super(say('HOST_KEY_UNTRUSTED', { fingerprint: fingerprint(key) }));
   }
 }
 
-/** The server shows another key than the ones it is known by. */
+/** Thrown if the server shows another key than the ones by which it is known. */
 export class ChangedHostKeyError extends HostKeyError {
   constructor(
     key: Buffer,
@@ -61,17 +61,20 @@ export const shownKey = ({ type, key }: Pick<KnownKey, 'type' | 'key'>): ShownPr
   fingerprint: fingerprint(key),
 });
 
-/** Belongs before each connection, which reads the known keys twice and can't wait for them. */
+/** Call this before each connection. The connection reads the known keys twice, and can't wait for them. */
 export async function lookUpHostKeys(address: ServerAddress): Promise<void> {
   try {
     const { host, port } = address;
     await Promise.all([address, { host, port }].map((one) => knownHosts().lookUp(one)));
   } catch {
-    // The connection meets the same, and says so.
+    // The connection will fail with the same error and report it.
   }
 }
 
-/** What to ask a server for: its known types of key first, or it would show one that makes it a stranger. */
+/**
+ * The algorithms to ask a server for. Those of its known keys come first, since it would otherwise show
+ * another key and seem to be a different server.
+ */
 export function hostKeyAlgorithms(address: ServerAddress): ServerHostKeyAlgorithm[] {
   const { own, general } = readKeys(address);
   const knownTypes = (own.some(isTrusted) ? own : general).filter(isTrusted).map((one) => one.type);
@@ -79,7 +82,7 @@ export function hostKeyAlgorithms(address: ServerAddress): ServerHostKeyAlgorith
   return [...new Set([...known, ...ALGORITHMS])].map(({ algorithm }) => algorithm);
 }
 
-/** True for the key that the server is known by, false for a server never met; fails for any other. */
+/** True for the key by which the server is known, false for a new server; throws for any other key. */
 export function isKnownHostKey(address: ServerAddress, key: Buffer): boolean {
   const { own, general } = readKeys(address);
   const same = [...own, ...general].filter((one) => one.key.equals(key));
@@ -95,8 +98,8 @@ export function isKnownHostKey(address: ServerAddress, key: Buffer): boolean {
 const isTrusted = (one: KnownKey) => !one.revoked;
 
 /**
- * `general` are the keys of the same address without the road to it. They may be another server's, so that one
- * which doesn't fit says nothing.
+ * `general` are the keys that are known for the same address without a proxy or jump host. They may belong to
+ * another server, so a different one among them means nothing.
  */
 function readKeys(address: ServerAddress): { own: KnownKey[]; general: KnownKey[] } {
   try {

@@ -9,35 +9,38 @@ import { isPrivateAddress } from './private_address';
 export interface ServerAddress {
   host: string;
   port: number;
-  /** The proxy or jump host on the way there, as "host:port"; nothing for the direct way. */
+  /**
+   * The proxy or jump host on the way to the server, as "host:port"; empty or missing for a direct
+   * connection.
+   */
   road?: string | undefined;
 }
 
 export interface KnownKey {
   type: string;
-  /** The public key as servers send it. */
+  /** The public key in the form in which servers send it. */
   key: Buffer;
-  /** The owner has withdrawn this key: whoever shows it is somebody else. */
+  /** True if the owner has withdrawn this key. A server that shows it is another one. */
   revoked: boolean;
 }
 
 const SSH_PORT = 22;
 
 /**
- * The host keys that this machine trusts, in the form of OpenSSH's `known_hosts`, so that a person can
- * bring their own file along. It is read anew after each change, so that edits count at once.
+ * The host keys that this machine trusts, in the format of OpenSSH's `known_hosts`, so that people can bring
+ * their own file. It is read again after each change, so that edits count at once.
  */
 export class KnownHosts {
   private read: { version: string; lines: KnownLines } | undefined;
 
   constructor(readonly file: string) {}
 
-  /** Fails when the file is there but cannot be read: then nobody is to be trusted. */
+  /** Throws if the file exists but can't be read, since no server can be trusted then. */
   find(address: ServerAddress): KnownKey[] {
     return this.lines().find(nameOf(address)).map(keyOf);
   }
 
-  /** Belongs before `find`: a long file would hold up all terminals. */
+  /** Call this before `find`, since searching a long file would hold up all terminals. */
   async lookUp(address: ServerAddress): Promise<void> {
     await this.lines().lookUp(nameOf(address));
   }
@@ -46,7 +49,7 @@ export class KnownHosts {
     this.write([...this.lines().all, `${nameOf(address)} ${type} ${key.toString('base64')}`]);
   }
 
-  /** Forgets every trusted key of a server; a revoked one stays revoked. */
+  /** Forgets all trusted keys of a server. A revoked key stays revoked. */
   forget(address: ServerAddress): void {
     const lines = this.lines();
     const trusted = new Set(lines.find(nameOf(address)).filter((line) => !keyOf(line).revoked));
@@ -79,20 +82,26 @@ const storeIn = (name: string) => {
 
 export const knownHosts = storeIn('known_hosts');
 
-/** In the same form, what the person trusts of servers without SSH. OpenSSH couldn't read it. */
+/**
+ * The same kind of file, for certificates and other facts about servers without SSH, which OpenSSH couldn't
+ * read.
+ */
 export const knownServers = storeIn('known_servers');
 
-/** The form in which `ssh` and `ssh-keygen` show it. */
+/** The fingerprint in the form in which `ssh` and `ssh-keygen` show it. */
 export function fingerprint(key: Buffer): string {
   return `SHA256:${createHash('sha256').update(key).digest('base64').replace(/=+$/, '')}`;
 }
 
-/** A public key begins with the length and the name of its type. */
+/** Reads the type of a public key. The key begins with the length of its type's name, and the name. */
 export function keyType(key: Buffer): string {
   return key.toString('latin1', 4, 4 + key.readUInt32BE(0));
 }
 
-/** Every office has a 192.168.1.1, so behind a proxy or a jump host such an address is another server. */
+/**
+ * Whether the way to the server is part of its name. Every office has a 192.168.1.1, so behind a proxy or a
+ * jump host such an address is another server.
+ */
 export function isNamedByRoad({ host, road }: ServerAddress): boolean {
   return Boolean(road) && isPrivateAddress(host);
 }
@@ -101,7 +110,7 @@ function nameOf(address: ServerAddress): string {
   const { host, port, road = '' } = address;
   const name = host.toLowerCase();
   const plain = port === SSH_PORT ? name : `[${name}]:${port}`;
-  // What else may stand in an address would end the name or make a pattern of it.
+  // Other characters in the address could end the name or turn it into a pattern.
   return isNamedByRoad(address) ? `via-${road.toLowerCase().replace(/[^\w.:[\]-]/g, '_')}/${plain}` : plain;
 }
 

@@ -1,16 +1,22 @@
 import { HashedNames } from './hashed_names';
 
-/** The names of a line that has a key. Certificate authorities are passed over: we ask servers for plain keys only. */
+/**
+ * Matches the names of a line with a key. Lines of certificate authorities are skipped, since servers are
+ * only asked for plain keys.
+ */
 const NAMES = /^\s*(?:@revoked\s+)?([^\s#@]\S*)\s+\S+\s+\S/;
 
-/** The lines of a `known_hosts` file, which are ten thousand after some years, with an index of their names. */
+/**
+ * The lines of a `known_hosts` file, with an index of their names. After some years there can be ten
+ * thousand.
+ */
 export class KnownLines {
   private readonly plain = new Map<string, string[]>();
   private readonly hashed = new Map<string, string[]>();
   private readonly patterns: { names: string[]; line: string }[] = [];
   private readonly hashedNames: HashedNames;
 
-  /** What was looked up among hashed names `before` holds for as long as these stay the same. */
+  /** What `before` has looked up among the hashed names is kept as long as these are the same. */
   constructor(
     readonly all: string[],
     before?: KnownLines,
@@ -28,7 +34,7 @@ export class KnownLines {
     this.hashedNames = isSame ? known : new HashedNames(hashes);
   }
 
-  /** Those that speak of a server. */
+  /** The lines about a server. */
   find(name: string): string[] {
     return [
       ...(this.plain.get(name) ?? []),
@@ -37,7 +43,7 @@ export class KnownLines {
     ];
   }
 
-  /** Keeps `find` from holding up the program. */
+  /** Looks up the hashed names in a thread, so that `find` doesn't hold up the program. */
   lookUp(name: string): Promise<void> {
     return this.hashedNames.lookUp(name);
   }
@@ -49,7 +55,7 @@ function put(index: Map<string, string[]>, name: string, line: string): void {
   else index.set(name, [line]);
 }
 
-/** A pattern that begins with "!" excludes. */
+/** Patterns that begin with "!" exclude a name. */
 function matches(patterns: string[], name: string): boolean {
   return (
     patterns.some((pattern) => !pattern.startsWith('!') && fits(pattern, name)) &&

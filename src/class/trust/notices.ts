@@ -4,10 +4,13 @@ import { say } from '../../common/say';
 import type { LoginPurpose, LoginQuestions, ShownProof, TrustNotice } from '../../types/trust';
 import type { KnownHosts, ServerAddress } from './known_hosts';
 
-/** What a server proves itself by, and the store that remembers a yes to it. */
+/**
+ * A key or certificate that a server has shown, and the store that remembers it once the person has accepted
+ * it.
+ */
 export interface Proof {
   type: string;
-  /** As servers send it. */
+  /** The key or certificate in the form in which servers send it. */
   content: Buffer;
   shown: ShownProof;
   store: KnownHosts;
@@ -15,31 +18,31 @@ export interface Proof {
 
 interface OpenNotice {
   notice: TrustNotice;
-  /** A yes stands here from then on. */
+  /** Stores the person's yes. */
   remember?: () => void;
-  /** Gets what the person has written. */
+  /** Called with the answers that the person has written. */
   take?: (answers: string[]) => void;
-  /** Lets the server be met anew. */
+  /** Forgets the server, so that the next connection asks about it as a new one. */
   forget?: () => void;
-  /** The connections that wait for the answer. */
+  /** The connections that are waiting for the answer. */
   waiting: Set<(trusted: boolean) => void>;
 }
 
 const open = new Map<string, OpenNotice>();
 
-/** What the person has not answered yet, oldest first. */
+/** The notices that the person hasn't answered yet, the oldest first. */
 export function openNotices(): TrustNotice[] {
   return [...open.values()].map(({ notice }) => notice);
 }
 
-/** Asks the person about a key or certificate that the server is not known by. */
+/** Asks the person about a key or certificate that isn't known for the server. */
 export function askToTrust(address: ServerAddress, proof: Proof, signal: AbortSignal): Promise<boolean> {
   const { type, content, shown, store } = proof;
   const notice: TrustNotice = { ...noticeFacts('unknown', address, shown), kind: 'unknown', offered: shown };
   return ask(notice, { remember: () => store.add(notice, content, type) }, signal);
 }
 
-/** Asks whether a password may travel to the server as plain text. */
+/** Asks whether a password may be sent to the server as plain text. */
 export function askToSendPlainly(
   address: ServerAddress,
   remember: () => void,
@@ -48,7 +51,7 @@ export function askToSendPlainly(
   return ask({ ...noticeFacts('unencrypted', address), kind: 'unencrypted' }, { remember }, signal);
 }
 
-/** Asks what a server wants to know from the person who logs in; undefined without an answer. */
+/** Asks the person the questions that a server has at a login; undefined without an answer. */
 export async function askLoginQuestions(
   address: ServerAddress & { username: string },
   purpose: LoginPurpose,
@@ -60,15 +63,15 @@ export async function askLoginQuestions(
     given = answers;
   };
   const { username } = address;
-  // A code often serves once, so that no two logins share their question.
+  // Each login gets its own question, since a code can often be used only once.
   const facts = { ...noticeFacts('login', address), id: newId() };
   await ask({ ...facts, kind: 'login', username, purpose, ...questions }, { take }, signal);
   return given;
 }
 
 /**
- * Connections that meet the same thing share one question; it is withdrawn when none of them waits any more. Without
- * a window the answer is no.
+ * Shows a notice, and waits for the answer. Connections with the same question share one notice, which is
+ * withdrawn when none of them waits any more. Without a window the answer is no.
  */
 function ask(
   notice: TrustNotice,
@@ -99,7 +102,7 @@ export function reportChange(address: ServerAddress, { shown, store }: Proof, kn
   show({ notice, forget: () => store.forget(notice), waiting: new Set() });
 }
 
-/** Says yes, from now on. */
+/** Accepts what the notice is about, from now on. */
 export function trust(id: string): void {
   const remember = open.get(id)?.remember;
   if (!remember) throw new Refusal(say('TRUST_QUESTION_GONE'));
@@ -107,7 +110,7 @@ export function trust(id: string): void {
   settle(id, true);
 }
 
-/** Sends the answers, in the order of the questions, to the server that has asked. */
+/** Sends the person's answers to the server, in the order of its questions. */
 export function answerQuestions(id: string, answers: string[]): void {
   const take = open.get(id)?.take;
   if (!take) throw new Refusal(say('TRUST_QUESTION_GONE'));
@@ -115,12 +118,14 @@ export function answerQuestions(id: string, answers: string[]): void {
   settle(id, true);
 }
 
-/** Refuses this once, or puts the news of a change away. */
+/** Refuses the question this time, or closes a notice about a change. */
 export function dismiss(id: string): void {
   settle(id, false);
 }
 
-/** Forgets what a server used to show, so that the next connection asks about the new one. */
+/**
+ * Forgets what the server used to show, so that the next connection asks about the new key or certificate.
+ */
 export function forgetKnown(id: string): void {
   const forget = open.get(id)?.forget;
   if (!forget) throw new Refusal(say('TRUST_QUESTION_GONE'));
@@ -144,7 +149,7 @@ function close(id: string): void {
   if (open.delete(id)) sendToPage('trust', openNotices());
 }
 
-/** Named one by one: an address may be part of a record that holds secrets. */
+/** The fields are named one by one, since the address may be part of a record that holds secrets. */
 function noticeFacts(kind: TrustNotice['kind'], { host, port, road }: ServerAddress, offered?: ShownProof) {
   const id = [kind, host, port, offered?.fingerprint, road].join(' ');
   return { id, host, port, road };

@@ -4,12 +4,12 @@ import { knownServers, type ServerAddress } from './known_hosts';
 import { askToSendPlainly } from './notices';
 import { isThisMachine } from './private_address';
 
-/** Under which a server stands in the store. */
+/** The type that the store uses for servers that may get a plain password. */
 const UNENCRYPTED = 'unencrypted';
 
-/** Asks once for each server whether a password may travel there as plain text; fails unless it may. */
+/** Asks once for each server whether a password may be sent there as plain text. Throws if it may not. */
 export async function requirePlainPassword(address: ServerAddress, signal: AbortSignal): Promise<void> {
-  // Nobody listens on that line, and a tunnel may begin there.
+  // Nobody can listen within this machine, where a tunnel may begin.
   if (!address.road && isThisMachine(address.host)) return;
   const store = knownServers();
   if (store.find(address).some(({ type }) => type === UNENCRYPTED)) return;

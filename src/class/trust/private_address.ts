@@ -11,11 +11,11 @@ PRIVATE.addAddress('::1', 'ipv6');
 PRIVATE.addSubnet('fc00::', 7, 'ipv6');
 PRIVATE.addSubnet('fe80::', 10, 'ipv6');
 
-/** True for whatever never leaves this machine. */
+/** Whether the host is this machine, so that nothing leaves it. */
 export const isThisMachine = (host: string) =>
   host.toLowerCase() === 'localhost' || host === '::1' || (isIP(host) === 4 && host.startsWith('127.'));
 
-/** Means another machine in each network. */
+/** Whether the address is private, and so means another machine in each network. */
 export function isPrivateAddress(host: string): boolean {
   const family = isIP(host);
   if (family === 0) return host.toLowerCase() === 'localhost';

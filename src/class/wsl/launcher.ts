@@ -1,4 +1,4 @@
-/** Proves that a file is the system's own launcher of WSL, without running it. */
+/** Makes sure that a file is the system's own launcher of WSL, without running it. */
 
 import { open } from 'node:fs/promises';
 import { win32 } from 'node:path';
@@ -10,21 +10,21 @@ import type { LocalErrorCode } from '../../types/local_error_code';
 
 const PATH_TIMEOUT_MS = 5000;
 
-/** Processors that a Windows program can be built for, as its header names them. */
+/** The numbers for processors in the header of a Windows program. */
 const AMD64_MACHINE = 0x8664;
 const ARM64_MACHINE = 0xaa64;
 const I386_MACHINE = 0x014c;
 
 export interface LauncherDependencies {
   fileSystem?: LocalPathFileSystem;
-  /** Which processor a program is built for. */
+  /** Reads for which processor a program is built. */
   readMachine?: (path: string) => Promise<number>;
-  /** The limit of each look at the disk. */
+  /** The time limit for each access to the disk. */
   pathTimeoutMs?: number;
 }
 
 export const systemLauncher = (systemRoot: string) => win32.join(systemRoot, 'System32', 'wsl.exe');
-/** How a 32-bit process reaches the system folder of a 64-bit Windows. */
+/** The path by which a 32-bit process reaches the system folder of a 64-bit Windows. */
 export const sysnativeLauncher = (systemRoot: string) => win32.join(systemRoot, 'Sysnative', 'wsl.exe');
 
 export async function checkLauncher(
@@ -56,7 +56,10 @@ export async function checkLauncher(
 
 const isSamePath = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
-/** The alias resolves to the real folder, which Windows shows a 32-bit process with other files in it. */
+/**
+ * Reads files through the alias `Sysnative`. Its real path is the system folder, but there Windows shows
+ * other files to a 32-bit process.
+ */
 function throughAlias(files: LocalPathFileSystem, native: string, alias: string): LocalPathFileSystem {
   const reachable = (path: string) => (isSamePath(path, native) ? alias : path);
   return {
@@ -85,14 +88,14 @@ const FAILURE_CODES = new Map<LocalErrorCode, LocalErrorCode>([
 ]);
 
 const DOS_HEADER_BYTES = 64;
-/** Where the first header tells the place of the second one. */
+/** The place in the first header that tells where the second one begins. */
 const PE_OFFSET_AT = 60;
-/** No real program has more than a few hundred bytes ahead of its second header. */
+/** A real program has no more than a few hundred bytes before its second header. */
 const MAX_PE_OFFSET = 1024 * 1024;
 const DOS_SIGNATURE = 0x5a4d;
 const PE_SIGNATURE = 0x4550;
 
-/** The processor that a Windows program is built for, from its two headers alone. */
+/** Reads from its two headers for which processor a Windows program is built. */
 export async function readExecutableMachine(path: string): Promise<number> {
   const file = await open(path, 'r');
   try {

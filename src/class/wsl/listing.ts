@@ -1,6 +1,6 @@
 /**
- * Reads what the launcher of WSL prints about the distributions. Its words come in the language of the
- * system, so nothing is told from them: only from exit codes, fixed system codes and the form of the lists.
+ * Reads what the launcher of WSL prints about the distributions. Its messages are in the system's language,
+ * so only exit codes, fixed system codes and the form of the lists are used.
  */
 
 import { requireLocalWslDistribution } from '../../local/checks';
@@ -9,7 +9,10 @@ import type { LocalWslDistribution, LocalWslFailureCode } from '../../types/loca
 
 const MAX_DISTRIBUTIONS = 256;
 
-/** All control characters but tab and line ends, and what a decoder leaves in place of damage. */
+/**
+ * Matches control characters except tab and line ends, and the characters that a decoder puts in for damaged
+ * text.
+ */
 const OUTPUT_CONTROL = /(?![\t\n\r])[\p{Cc}\ufffd\ufeff]/u;
 
 export function decodeOutput(bytes: Uint8Array): string {
@@ -23,7 +26,10 @@ export function decodeOutput(bytes: Uint8Array): string {
   return text;
 }
 
-/** The launcher writes UTF-16, newer ones UTF-8 on request, and neither says which. */
+/**
+ * The launcher writes UTF-16, or newer ones UTF-8 on request, without saying which, so it is recognised by
+ * the bytes.
+ */
 export const encodingOf = (bytes: Uint8Array) => (isWide(Buffer.from(bytes)) ? 'utf-16le' : 'utf-8');
 
 function isWide(bytes: Buffer): boolean {
@@ -32,25 +38,25 @@ function isWide(bytes: Buffer): boolean {
   return bytes.length % 2 === 0 && bytes.some((byte, position) => position % 2 === 1 && byte === 0);
 }
 
-/** What Windows answers where its Linux subsystem is absent, as a plain error and in the form of COM. */
+/** The errors of a Windows without its Linux subsystem, as a plain number and in the form of COM. */
 const SUBSYSTEM_NOT_PRESENT = [414, 0x8007019e];
 const NOT_INSTALLED =
   /\b(?:WSL_E_WSL_OPTIONAL_COMPONENT_REQUIRED|WSL_E_NOT_INSTALLED|ERROR_LINUX_SUBSYSTEM_NOT_PRESENT|0x8007019e)\b/i;
 
-/** Tells a machine without WSL from any other failure of a query. */
+/** The error code for a failed query: either WSL isn't installed, or the query failed for another reason. */
 export function queryFailureCode(
   { code }: { code: number | null },
   stdout: string,
   stderr: string,
 ): LocalWslFailureCode {
-  // Exit codes of this size may arrive as negative numbers.
+  // The code is read as unsigned, since a large one may arrive as a negative number.
   const absent = code !== null && SUBSYSTEM_NOT_PRESENT.includes(code >>> 0);
   return absent || NOT_INSTALLED.test(stdout) || NOT_INSTALLED.test(stderr)
     ? 'LOCAL_WSL_NOT_INSTALLED'
     : 'LOCAL_WSL_QUERY_FAILED';
 }
 
-/** The quiet list: one name a line. One that can't be a name makes the whole list worthless. */
+/** Reads the list that has one name in each line. If one line can't be a name, the whole list is refused. */
 export function parseNames(text: string): string[] {
   const names = filledLines(text);
   if (names.length > MAX_DISTRIBUTIONS) throw new LocalError('LOCAL_WSL_OUTPUT_LIMIT');
@@ -64,14 +70,15 @@ export function parseNames(text: string): string[] {
 }
 
 /**
- * The table of names, states and versions. It must hold exactly the names of the quiet list: one that
- * came or went in between fails the whole, for a part would pass for all.
+ * Reads the table of names, states and versions. It must have exactly the names of the plain list. If a
+ * distribution was added or removed in between, it is refused as a whole, since a part would be taken for
+ * everything.
  */
 export function parseVerbose(text: string, names: readonly string[]): LocalWslDistribution[] {
   const [header, ...rows] = filledLines(text).map((line) => line.trim());
   if (header === undefined || !isHeader(header)) throw queryFailed();
   const found = new Map<string, LocalWslDistribution>();
-  // One name may begin with another.
+  // The longest names are tried first, since one name may begin with another.
   const longestFirst = names.toSorted((one, other) => other.length - one.length);
   for (const row of rows) {
     const distribution = parseRow(row, longestFirst);
@@ -88,7 +95,10 @@ export function parseVerbose(text: string, names: readonly string[]): LocalWslDi
 
 const MAX_HEADER_LENGTH = 256;
 
-/** Its titles are translated. A message in its place has another form, or holds numbers or addresses. */
+/**
+ * Whether the line is the table's header. Its titles are translated, so it is recognised by its form; a
+ * message in its place has another form, or holds numbers or addresses.
+ */
 function isHeader(line: string): boolean {
   return (
     line.length <= MAX_HEADER_LENGTH &&
@@ -103,7 +113,7 @@ function parseRow(row: string, names: readonly string[]): LocalWslDistribution {
   const name = names.find(
     (candidate) => text.startsWith(candidate) && /[ \t]/.test(text[candidate.length] ?? ''),
   );
-  // The state between name and version may be any words.
+  // The state, between the name and the version, may be any words.
   const version = name && /^[ \t]\s*\S.*[ \t]([12])$/.exec(text.slice(name.length))?.[1];
   if (!name || !version) throw queryFailed();
   return { name, version: version === '1' ? 1 : 2, isDefault };

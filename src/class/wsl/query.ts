@@ -6,7 +6,7 @@ const QUERY_TIMEOUT_MS = 5000;
 
 const STAGES = { '--quiet': 'wsl-list-quiet', '--verbose': 'wsl-list-verbose' };
 
-/** How a question to the system's own programs fails. */
+/** The error codes for a failed query to a program of the system. */
 export const QUERY_CODES = {
   timeout: 'LOCAL_WSL_QUERY_TIMEOUT',
   flood: 'LOCAL_WSL_OUTPUT_LIMIT',
@@ -14,12 +14,12 @@ export const QUERY_CODES = {
 } as const;
 
 export interface QueryDependencies {
-  /** Starts the launcher. */
+  /** Starts the launcher; tests replace this. */
   query?: (program: string, args: string[], options: SpawnOptions) => ChildProcess;
   queryTimeoutMs?: number;
 }
 
-/** Asks the launcher for its list of distributions. */
+/** Runs the launcher with a query about its distributions. */
 export function runQuery(
   launcher: string,
   mode: keyof typeof STAGES,

@@ -30,8 +30,8 @@ const children: ChildProcess[] = [];
 beforeEach(() => void children.splice(0));
 
 /**
- * A Windows with a launcher whose answers are scripts of a real shell, one for each query. Paths that
- * the links don't name are what they seem.
+ * A Windows machine with a launcher. Its answer to each query is a script, which runs in a real shell. Paths
+ * that `links` doesn't name are their own real paths.
  */
 function windows(scripts: string[], links: Record<string, string | null> = {}) {
   const starts: { program: string; args: string[]; options: SpawnOptions }[] = [];

@@ -8,23 +8,26 @@ import { checkLauncher, type LauncherDependencies, sysnativeLauncher, systemLaun
 import { decodeOutput, parseNames, parseVerbose, queryFailureCode } from './listing';
 import { type QueryDependencies, runQuery } from './query';
 
-/** Far above what 256 distributions take; a launcher that prints more is not telling of any. */
+/**
+ * Far more than a list of 256 distributions takes. If the launcher prints more, it isn't listing
+ * distributions.
+ */
 const OUTPUT_LIMIT = 256 * 1024;
 
-/** What stands between a search and the machine. */
+/** Lets tests replace the machine. */
 export interface LocalWslDependencies extends LauncherDependencies, QueryDependencies {
   platform?: string;
-  /** The processor that this process is built for. */
+  /** The processor for which this process is built. */
   arch?: string;
   systemRoot?: string;
 }
 
-/** The error behind each unavailable answer, which may reach the page and so can't hold it. */
+/** The error behind each "unavailable" result. It isn't part of the result, since that may reach the page. */
 const failures = new WeakMap<LocalWslDiscovery, Error>();
 
 /**
- * Finds the distributions that Windows can run, as they are now and without starting any. Every failure
- * is an answer; only the signal's reason is thrown.
+ * Finds the distributions that Windows can run now, without starting any. Every failure is a result; only the
+ * signal's reason is thrown.
  */
 export async function discoverLocalWsl(
   signal: AbortSignal,
@@ -42,7 +45,10 @@ export async function discoverLocalWsl(
   }
 }
 
-/** What lies behind an unavailable answer, for the error log. Known for that very object alone. */
+/**
+ * The error behind an "unavailable" result, for the error log. It is known only for the very object that
+ * `discoverLocalWsl` has given.
+ */
 export function getLocalWslFailure(discovery: LocalWslDiscovery): Error | undefined {
   return failures.get(discovery);
 }
@@ -71,14 +77,14 @@ function failureCode(error: unknown): LocalWslFailureCode {
   }
 }
 
-/** One search, which can tell how far it came. */
+/** A single search, which notes how far it has come. */
 class WslSearch {
   /** Null until the launcher has passed its last check. */
   executable: string | null = null;
-  /** What the error log is to know of a failure from here on. */
+  /** The facts for the error log if the search fails from here on. */
   context: LocalTerminalDiagnosticContext = {};
   private readonly arch: string;
-  /** What the queries may still print. */
+  /** The number of bytes that the queries may still print. */
   private bytesLeft = OUTPUT_LIMIT;
 
   constructor(
@@ -97,7 +103,7 @@ class WslSearch {
     const executable = await this.findLauncher(root);
     const names = await this.listNames(executable, root);
     if (names.length === 0) return ready(executable, [], 'unavailable');
-    // The file may have been replaced since it was proved.
+    // Checked again, since the file may have been replaced meanwhile.
     await this.check(executable, root);
     return this.listDetails(executable, root, names);
   }
@@ -108,7 +114,7 @@ class WslSearch {
       return await this.check(sysnativeLauncher(root), root);
     } catch (error) {
       if (failureCode(error) !== 'LOCAL_WSL_NOT_INSTALLED') throw error;
-      // A 32-bit Windows has one system folder and no alias of it.
+      // A 32-bit Windows has only one system folder, without an alias.
       return this.check(systemLauncher(root), root);
     }
   }
@@ -136,7 +142,7 @@ class WslSearch {
     }
     const code = queryFailureCode(result, stdout, stderr);
     if (result.code === null || code === 'LOCAL_WSL_NOT_INSTALLED') throw new LocalError(code);
-    // Old launchers know the quiet list only.
+    // Old launchers can only give the plain list of names.
     const distributions = names.map((name) => ({ name, version: null, isDefault: null }));
     return ready(launcher, distributions, 'unavailable');
   }
