@@ -10,10 +10,10 @@ import { decodeText, encodeText } from '../storage/encoded_text';
 import { copiesIn } from '../storage/files_beside';
 import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
 import { followOnServer } from '../storage/server_drafts';
-import { sayPaths } from '../transfer/ftp/skipped_files';
 import { listEntries } from './listing';
 import { findListed } from './new_file';
 import { type KeptPath, removeFolder } from './remove_folder';
+import { sayPaths } from './say_paths';
 import { ftpSessions } from './sessions';
 import { inMemory, NameTaken, storeFile } from './store_file';
 

@@ -2,7 +2,6 @@ import { lstat, open } from 'node:fs/promises';
 import { systemPath } from '../../common/byte_names';
 import { TransferError } from '../../common/transfer_error';
 import { localMetadata, type NodeMetadata } from '../../local/tree_stamp';
-import type { RemoteFiles } from '../server/remote_files';
 
 /** Bytes that are compared of a file's beginning, and of its end. */
 const PIECE_BYTES = 32 * 1024;
@@ -71,8 +70,3 @@ export const localPieces =
       await file.close();
     }
   };
-
-export const remotePieces =
-  (files: RemoteFiles, path: string): ReadPiece =>
-  (position, length) =>
-    files.withFile(path, 'read', (file) => files.read(file, position, length));

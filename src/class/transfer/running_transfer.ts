@@ -1,8 +1,8 @@
 import { setMaxListeners } from 'node:events';
 import { setTimeout as wait } from 'node:timers/promises';
+import { CodedError } from '../../common/errors';
 import type { TransferErrorCode } from '../../common/transfer_error';
 import { TransferError, transferErrorCode } from '../../common/transfer_error';
-import { PutError } from '../sftp/put_error';
 import type { TransferExecution, TransferOrder, TransferReport } from './execution';
 import { LeftOut } from './left_out';
 import { kindOf } from './node_kind';
@@ -269,10 +269,7 @@ export abstract class RunningTransfer implements TransferExecution {
       await this.transfer().finally(letGo);
     } catch (error) {
       code = this.codeOf(error);
-      const isNamed = error instanceof TransferError || error instanceof PutError;
-      if (isNamed && transferErrorCode(error) === code) {
-        failedFile = error.file?.slice(-MAX_FAILED_FILE_LENGTH);
-      }
+      if (transferErrorCode(error) === code) failedFile = fileOf(error)?.slice(-MAX_FAILED_FILE_LENGTH);
       if (!this.signal.aborted && this.hasOnlyLostLine(code)) code = await this.outlastSilence(code);
     }
     clearInterval(watch);
@@ -373,6 +370,12 @@ export abstract class RunningTransfer implements TransferExecution {
     this.isPausing = false;
     for (const go of this.atGate.splice(0)) go();
   }
+}
+
+/** The file of a folder that an error names. Each protocol has errors of its own that do. */
+function fileOf(error: unknown): string | undefined {
+  const file = error instanceof CodedError && 'file' in error ? error.file : undefined;
+  return typeof file === 'string' ? file : undefined;
 }
 
 const unsupported = () => new TransferError('SFTP_TRANSFER_UNSUPPORTED');

@@ -1,5 +1,6 @@
-import { say, sayNames } from '../../../common/say';
+import { say } from '../../../common/say';
 import type { TransferErrorCode } from '../../../common/transfer_error';
+import { sayPaths } from '../../ftp/say_paths';
 
 export type Reason =
   | 'FTP_NAMES_ALIKE'
@@ -29,15 +30,6 @@ const CODES: Record<Reason, TransferErrorCode | null> = {
   LOCAL_NAMES_INVALID: 'SFTP_TRANSFER_NAME_REFUSED',
   REPLACED_CHANGED: 'SFTP_TRANSFER_TARGET_CHANGED',
 };
-
-/** So many paths are named in a message. More would hide what it says. */
-const NAMED_PATHS = 5;
-
-/** The first paths by their names, and how many there are if those aren't all. */
-export function sayPaths(paths: string[]): string {
-  const some = paths.slice(0, NAMED_PATHS).map((path) => path.replace(/[\r\n]+/g, ' '));
-  return sayNames(some) + (paths.length > NAMED_PATHS ? ` … (${paths.length})` : '');
-}
 
 /** The files of a folder that can't be moved, while all others are. The person hears of them in the end. */
 export class SkippedFiles {

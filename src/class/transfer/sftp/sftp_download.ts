@@ -24,8 +24,9 @@ import { withCopyBeside } from '../../storage/files_beside';
 import { CopyBeside, type KeptPart } from '../../storage/kept_part';
 import { putHere } from '../../storage/put_here';
 import { removeBesideHere } from '../../storage/remove_beside_here';
-import { localPieces, type ReadPiece, remotePieces, watchSource } from '../../storage/watch_source';
+import { localPieces, type ReadPiece, watchSource } from '../../storage/watch_source';
 import { leftToMove } from '../left_out';
+import { remotePieces } from './remote_pieces';
 import { remoteMetadata } from './remote_tree';
 import {
   ARCHIVE,

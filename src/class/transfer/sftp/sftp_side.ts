@@ -1,9 +1,10 @@
 import type { RemoteFiles } from '../../server/remote_files';
 import type { RemoteStats } from '../../server/remote_stats';
-import { type ReadPiece, remotePieces } from '../../storage/watch_source';
+import type { ReadPiece } from '../../storage/watch_source';
 import type { AssertCurrent } from '../execution';
 import { kindOf } from '../node_kind';
 import { type Look, type Node, type NodeInTree, type RemoteSide, Side } from '../side';
+import { remotePieces } from './remote_pieces';
 import { remoteMetadata, walkRemoteTree } from './remote_tree';
 
 const TEMPORARY_FOLDER = '/tmp';

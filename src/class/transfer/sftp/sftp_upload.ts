@@ -21,15 +21,10 @@ import { besidePath } from '../../sftp/take_place';
 import { removeBeside, removeTree } from '../../sftp/trees';
 import { withCopyBeside } from '../../storage/files_beside';
 import type { KeptPart } from '../../storage/kept_part';
-import {
-  localPieces,
-  type ReadPiece,
-  type RequireUnchanged,
-  remotePieces,
-  watchLocal,
-} from '../../storage/watch_source';
+import { localPieces, type ReadPiece, type RequireUnchanged, watchLocal } from '../../storage/watch_source';
 import { leftToMove } from '../left_out';
 import { kindOf } from '../node_kind';
+import { remotePieces } from './remote_pieces';
 import { remoteMetadata } from './remote_tree';
 import { giveName, SentTree } from './send_tree';
 import {
