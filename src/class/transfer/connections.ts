@@ -1,4 +1,4 @@
-/** The open connections that transfers can go over. Another protocol joins in this file. */
+/** The open connections that transfers can go over. Another protocol joins here and in `saved_servers.ts`. */
 
 import { TransferError } from '../../common/transfer_error';
 import { FTP_KEY, ftpSessions, openSavedFtp } from '../ftp/sessions';
@@ -9,6 +9,7 @@ import { tidyHere } from '../storage/tidy_here';
 import type { TransferConnection } from './connection';
 import { ftpConnection } from './ftp/ftp_connection';
 import { transferText } from './requests';
+import { isSavedFtp } from './saved_servers';
 import { sftpConnection } from './sftp/sftp_connection';
 
 export const openConnections = (): TransferConnection[] => [
@@ -25,7 +26,7 @@ export function findConnection(termId: string): TransferConnection | undefined {
 
 /** Connects by the id of a saved host, or by the key of a saved FTP connection. */
 export async function connectTo(hostId: string): Promise<TransferConnection> {
-  if (hostId.startsWith(FTP_KEY)) {
+  if (isSavedFtp(hostId)) {
     return ftpConnection(ftpSessions().get(await openSavedFtp(hostId.slice(FTP_KEY.length))));
   }
   const session = await sftpSessions().openSaved(hostId);

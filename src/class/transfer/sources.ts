@@ -1,21 +1,13 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { requireHandle } from '../../common/common';
 import { sha256 } from '../../common/digest';
-import { Refusal } from '../../common/errors';
 import { isToldByHistory, TransferError, transferErrorCode } from '../../common/transfer_error';
-import { FtpConnection } from '../../entity/ftp';
-import { Terminal } from '../../entity/terminal';
 import { PackedList, piecesOf } from '../../types/packed_list';
-import { HostSystem } from '../../types/saved_host';
-import { findRow } from '../database/rows';
-import { placeOfSite } from '../ftp/client';
-import { FTP_KEY } from '../ftp/sessions';
 import { readPlace } from '../place';
-import { placeOfHost } from '../ssh/prepare';
 import type { TransferConnection } from './connection';
 import { connectTo, findConnection, isClosing, openConnections, requireLiveConnection } from './connections';
 import type { TransferHistory } from './history';
 import { transferRecord, transferText } from './requests';
+import { findSaved, isSavedFtp, SAVED_HOST, savedHostOf } from './saved_servers';
 import { MAX_LABEL_LENGTH } from './state';
 import type {
   TransferSource,
@@ -26,9 +18,6 @@ import type {
 } from './types';
 
 const PACKED_AT_ONCE = 300;
-
-/** How the key of a saved host's connection begins; the host's id follows. */
-const SAVED_HOST = 'terminal:';
 
 /**
  * Which open session belongs to which source. A saved host that has been pointed elsewhere since is another
@@ -161,7 +150,7 @@ export class TransferSources {
     const key = savedHostOf(connectionKey);
     const saved = key === undefined ? undefined : findSaved(transferText(key, 256));
     // A connection over FTP may belong to nothing that is saved, or to something that was changed since.
-    const serverId = key === undefined || (key.startsWith(FTP_KEY) && saved?.place !== place) ? null : key;
+    const serverId = key === undefined || (isSavedFtp(key) && saved?.place !== place) ? null : key;
     if (serverId !== null && saved?.place !== place) {
       this.unlink(connection);
       throw new TransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
@@ -235,11 +224,6 @@ function parseQuery(query: unknown): { termId?: string; connectionKey?: string; 
   return { termId, connectionKey, serverId };
 }
 
-function savedHostOf(connectionKey: string): string | undefined {
-  if (connectionKey.startsWith(FTP_KEY)) return connectionKey;
-  return connectionKey.startsWith(SAVED_HOST) ? connectionKey.slice(SAVED_HOST.length) : undefined;
-}
-
 /**
  * A stored source knows its server by this text. For a server without a proxy it is the one that earlier versions have
  * stored.
@@ -247,23 +231,6 @@ function savedHostOf(connectionKey: string): string | undefined {
 function fingerprintOf(place: string): string {
   const { host, port, user, way, protocol } = readPlace(place);
   return sha256(way || protocol === 'ftp' ? place : JSON.stringify([host, port, user]));
-}
-
-/** The label and the place of a saved host or FTP connection; undefined when it leads nowhere any more. */
-function findSaved(hostId: string): { label: string; place: string } | undefined {
-  const database = requireHandle('dataSource');
-  try {
-    if (hostId.startsWith(FTP_KEY)) {
-      const site = findRow(database, FtpConnection, hostId.slice(FTP_KEY.length));
-      return site && { label: site.name || site.host, place: placeOfSite(site) };
-    }
-    const host = findRow(database, Terminal, hostId);
-    if (host?.osType !== HostSystem.linux) return undefined;
-    return { label: host.name || host.host, place: placeOfHost(host) };
-  } catch (error) {
-    if (error instanceof Refusal) return undefined;
-    throw error;
-  }
 }
 
 /** A source's label from a host's name, which may have line breaks and any length; the label fits into a line. */
