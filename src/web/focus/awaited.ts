@@ -2,23 +2,27 @@ import { isEditableTarget } from '../widgets/key_events';
 import { isShown } from './shown';
 
 /**
- * The page's focus belongs to the person. Only what answers their last press takes it; what opens, closes or is
- * shown again after they have written or looked elsewhere leaves the keys where they are, and a dialog that
- * nobody has asked for, marked `data-uninvited`, always does. A click or Control+F6 leads there.
+ * Rules for the keyboard focus, which belongs to the person. Only what answers their last press takes it.
+ * Whatever opens, closes or appears again after they have typed or looked elsewhere leaves the focus where it
+ * is. A dialog that opens by itself is marked `data-uninvited` and never takes it. A click or Ctrl+F6 leads
+ * there.
  */
 
-/** The person asked for something, looked for it, or wrote into a text or chose one to write into. */
+/**
+ * What the person did last: "press" asked for something, "look" only looked around, and "text" typed or chose
+ * a text field.
+ */
 export type PersonAct = 'press' | 'look' | 'text';
 
 const ANSWERS = '[role=dialog], [role=menu], button[aria-expanded=true], [data-autofocus]';
 
 let lastAct: PersonAct | undefined;
-/** How often the person has acted, but for answers in a dialog, after which what asked goes on. */
+/** Counts the person's acts, except answers in a dialog. After those, whatever has asked goes on. */
 let acts = 0;
-/** What shows now has come long after it was asked for, or by itself. */
+/** Whether the present change of the page was not asked for, or came too late. */
 let isUnasked = false;
 
-/** The person has asked for something where the page hears no key and no click, such as at the window's frame. */
+/** Call this when the person has asked for something outside the page, such as at the window's frame. */
 export function noteRequest(): void {
   noteAct('press');
 }
@@ -29,7 +33,10 @@ export function noteAct(act: PersonAct, target?: EventTarget | null): void {
   if (!(target instanceof Element && target.closest('[role=dialog]'))) acts += 1;
 }
 
-/** A press on what does nothing: it asks for nothing new, but the text before it is left. */
+/**
+ * Notes a press on something that does nothing. It asks for nothing new, but the person no longer types in
+ * the text from before.
+ */
 export function noteIdlePress(): void {
   lastAct = 'press';
 }
@@ -41,22 +48,24 @@ export function isAwaited(): boolean {
   return isNowhere ? lastAct !== 'text' : lastAct === 'press' && !isUnasked;
 }
 
-/** For a change of the page by itself, right before it is made: nothing that shows by it takes the keys. */
+/**
+ * Call this right before the page changes by itself. Nothing that appears through the change takes the focus.
+ */
 export function changeUnasked(): void {
   isUnasked = true;
-  // All that follows from the change does so before the next turn.
+  // Everything that follows from the change happens before the timer.
   setTimeout(() => {
     isUnasked = false;
   });
 }
 
 /**
- * For a change of the page that takes a while. Called when it is asked for, it gives what to call right before the
- * change is made: whoever has gone elsewhere since keeps the keys there, which it answers by false. Asking twice is
- * waiting. `answerOf`, `reportOutcome` and `callEach` do so by themselves.
+ * For a change of the page that takes a while. Call this when the change is asked for, and the function that
+ * it gives right before the change is made. That function gives false if the person has gone elsewhere since;
+ * the focus then stays there. `answerOf`, `reportOutcome` and `callEach` do this by themselves.
  */
 export function expectChange(): () => boolean {
-  // What follows from a late answer is as late.
+  // What follows from a late answer is late as well.
   const [isLate, asked, place] = [isUnasked, acts, document.activeElement];
   return () => {
     const isStillAwaited = !isLate && (acts === asked || document.activeElement === place);
@@ -67,8 +76,8 @@ export function expectChange(): () => boolean {
 }
 
 /**
- * Waits for what the person has asked for. Whatever opens by it leaves the keys to those who have gone elsewhere
- * meanwhile.
+ * Waits for something that the person has asked for. If they have gone elsewhere meanwhile, whatever opens
+ * afterwards doesn't take the focus.
  */
 export async function whenReady<T>(work: Promise<T>): Promise<T> {
   const beginChange = expectChange();
@@ -78,30 +87,34 @@ export async function whenReady<T>(work: Promise<T>): Promise<T> {
 }
 
 /**
- * Whether something may take the focus that has become ready for it: not from a text elsewhere, nor from a
- * question, a menu or what else the person has just been led to. `own` selects the places that it belongs to.
+ * Whether something that is ready now may take the focus. It may not take it from a text field elsewhere, or
+ * from a question or menu to which the person has just been led. `own` is a selector for its own elements.
  */
 export function mayTakeFocus(own?: string): boolean {
   const { activeElement } = document;
-  // An open menu closes when its button loses the focus.
+  // An open menu would close if its button lost the focus.
   if (activeElement?.closest(ANSWERS)) return false;
   const isElsewhere = isEditableTarget(activeElement) && !(own && activeElement?.closest(own));
   return isAwaited() && !isElsewhere;
 }
 
 /**
- * For what isn't there yet when it is asked for. Called then, it gives a question for the moment when it is there:
- * whether the person still waits for it, and so it may take the keys.
+ * For something that isn't there yet when it is asked for. Call this then, and the function that it gives
+ * when the thing is there: it tells whether the person is still waiting for it, so that it may take the
+ * focus.
  */
 export function awaitKeys(): () => boolean {
   const asked = acts;
   return () => acts === asked && isAwaited() && !document.activeElement?.closest(ANSWERS);
 }
 
-/** The same question for what the page opens by itself as it starts, when nothing has the keys yet. */
+/**
+ * Like the function from `awaitKeys`, for what the page opens by itself when it starts, while nothing has the
+ * focus yet.
+ */
 export const isStartAwaited = () => acts === 0 && document.activeElement === document.body;
 
-/** Once the lock is open: what was pressed for that was no way to another place. */
+/** Call this when the program has been unlocked. Typing the passphrase doesn't count as going elsewhere. */
 export function noteUnlocked(): void {
   acts = 0;
 }

@@ -2,27 +2,30 @@ import { useEventListener } from '@vueuse/core';
 import { isAwaited } from './awaited';
 import { isShown } from './shown';
 
-/** Told to the window when a dialog opens: no menu stays above it. */
+/** The event on the window when a dialog opens. Menus then close, so that none stays above it. */
 export const DIALOG_OPENS = 'dialogopens';
 
-/** Told to a dialog that has opened and doesn't get the keys. */
+/** The event on a dialog that has opened without getting the focus. */
 export const UNENTERED = 'unentered';
 
-/** An image viewer of the component library covers the window, too. */
+/** Everything that covers the window like a dialog, which includes the component kit's image viewer. */
 const DIALOGS = '.el-dialog, .el-image-viewer__wrapper';
 
-/** Gives the keys to where the dialog begins, or to the dialog itself. A mark "select" is for a text to be replaced. */
+/**
+ * Focuses the element marked `data-autofocus`, or else the dialog itself. The mark "select" also selects the
+ * text, so that typing replaces it.
+ */
 export function focusDialog(dialog: HTMLElement): void {
   const marked = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog;
-  // The component library's number field puts the mark on its frame, which can't take the focus.
+  // The component kit's number field puts the mark on its frame, which can't have the focus.
   const start = (marked.matches('.el-input-number') && marked.querySelector('input')) || marked;
   start.focus();
   if (!(start instanceof HTMLInputElement)) return;
-  // Nobody can edit a password that they don't see: what is typed replaces it.
+  // A password can't be edited without seeing it, so typing replaces it.
   if (start.type === 'password' || start.dataset.autofocus === 'select') start.select();
 }
 
-/** The dialog above all else, if it has opened without taking the keys. */
+/** The topmost dialog, if it has opened without getting the focus. */
 export function findUnentered(): HTMLElement | undefined {
   const layer = (dialog: HTMLElement) =>
     Number((dialog.closest<HTMLElement>('.el-overlay') ?? dialog).style.zIndex);
@@ -31,9 +34,12 @@ export function findUnentered(): HTMLElement | undefined {
   return top?.contains(document.activeElement) ? undefined : top;
 }
 
-/** For the page's frame: dialogs take the keys and give them back only where the person awaits it. */
+/**
+ * Use this once in the page's frame. Dialogs then take the focus, and give it back, only when the person
+ * expects that.
+ */
 export function useDialogFocus(): void {
-  // By these events the component library says that a dialog is about to take the focus, and to give it back.
+  // The component kit sends these events when a dialog is about to take the focus, and to give it back.
   useEventListener(document, 'focus-trap.focus-after-trapped', keepFromDialog, { capture: true });
   useEventListener(document, 'focus-trap.focus-after-released', keepWhereItIs, { capture: true });
 }
@@ -47,7 +53,10 @@ function keepFromDialog(event: Event): void {
   event.target.dispatchEvent(new Event(UNENTERED));
 }
 
-/** The person has left the dialog before it closed, or still writes in it and doesn't mean what lies below. */
+/**
+ * Leaves the focus where it is if the person has left the dialog before it closed, or is still typing and
+ * doesn't mean what lies below.
+ */
 function keepWhereItIs(event: Event): void {
   if (!(event.target instanceof Element) || !event.target.matches(DIALOGS)) return;
   const { activeElement, body } = document;

@@ -1,2 +1,2 @@
-/** In milliseconds. Whoever pauses so long between two keys has seen what became of the ones before. */
+/** Milliseconds. Somebody who pauses for so long between two keys has seen the result of the keys before. */
 export const GLANCE = 1000;

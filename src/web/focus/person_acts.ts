@@ -4,7 +4,7 @@ import { isEditableTarget } from '../widgets/key_events';
 import { noteAct, noteIdlePress, type PersonAct } from './awaited';
 import { GLANCE } from './glance';
 
-/** By these keys a person looks for something, and asks for nothing yet. */
+/** Keys with which a person looks around, without asking for anything yet. */
 const MOVES = new Set([
   'Tab',
   'F6',
@@ -17,21 +17,24 @@ const MOVES = new Set([
   'PageUp',
   'PageDown',
 ]);
-/** A press on anything else leads nowhere. */
+/** Elements that react to a press. A press anywhere else does nothing. */
 const REACHABLE = 'a, button, input, select, textarea, [contenteditable], [tabindex]';
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta']);
-/** These keys change a text as letters do. */
+/** Keys that change a text, as letters do. */
 const TEXT_KEYS = new Set(['Enter', 'Backspace', 'Delete', 'Process', 'Dead', 'Unidentified']);
 
-/** Shortcuts that a terminal may answer by a question. */
+/** Shortcuts in a terminal that may open a question. */
 const ASKING = new Set(['session.paste', 'session.reconnect']);
-/** Quitting is the one shortcut of the program's menu. */
+/** Whether this is the shortcut to quit, the only one in the program's own menu. */
 const isQuit = ({ code, ctrlKey, metaKey }: KeyboardEvent) => code === 'KeyQ' && (ctrlKey || metaKey);
 
-/** When letters were last typed into a dialog whose buttons had the keys. */
+/** When letters were last typed while a dialog's buttons had the focus. */
 let blindAt = Number.NEGATIVE_INFINITY;
 
-/** For the page's frame: each key and click tells what the person does, and letters answer no dialog. */
+/**
+ * Use this once in the page's frame. It notes what the person does with each key and click, and keeps typed
+ * text from answering a dialog.
+ */
 export function usePersonActs(): void {
   useEventListener(
     window,
@@ -59,26 +62,27 @@ export function usePersonActs(): void {
   );
 }
 
-/** Undefined for a key that does nothing where it is pressed. */
+/** What a key stands for; undefined if it does nothing where it is pressed. */
 function actOf(event: KeyboardEvent): PersonAct | undefined {
   const { key, target, ctrlKey, altKey, metaKey } = event;
-  // A shell has a use for every key that the program doesn't keep for itself.
+  // A shell gets all keys that aren't shortcuts of the program.
   if (isShell(target)) {
     const isAsking = ASKING.has(resolveShortcut(event, 'terminal.session') ?? '') || isQuit(event);
     return isAsking || resolveShortcut(event, 'terminal.container') ? 'press' : 'text';
   }
   if (MOVES.has(key)) return 'look';
   if (ctrlKey || altKey || metaKey) return 'press';
-  // Letters do nothing there, and may be meant for what is about to open.
+  // Letters do nothing outside text fields. They may be meant for something that is about to open.
   if (!isText(target)) return key.length === 1 && key !== ' ' ? undefined : 'press';
-  // In a field of one line Enter says that it is done.
+  // In a field with one line, Enter means that the person has finished.
   if (key === 'Enter' && target instanceof HTMLInputElement) return 'press';
   return key.length === 1 || TEXT_KEYS.has(key) ? 'text' : 'press';
 }
 
 /**
- * Letters mean nothing to a dialog's buttons: they belong to a line for what lies below, and so do the Tab, the blank
- * and the Enter that follow, which would choose an answer and give it.
+ * Whether a key was typed without looking at the dialog that has opened. Its buttons don't need letters:
+ * those belong to a text below. Tab, Space or Enter right after them do, too, and would otherwise choose an
+ * answer.
  */
 function isTypedBlind({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
   const isAnswering = target instanceof Element && target.matches('.el-dialog, .el-dialog__footer button');

@@ -4,18 +4,21 @@ import { isEditableTarget } from '../widgets/key_events';
 import { isAwaited } from './awaited';
 import { canTakeFocus, isShown } from './shown';
 
-/** More places than ever disappear together. */
+/** How many places are kept. More never disappear at once. */
 const MAX_PLACES = 50;
 
-/** Where the focus has been, the latest last. */
+/** The elements that have had the focus, the latest last. */
 let places: WeakRef<HTMLElement>[] = [];
-/** Of a place, the screen marked `data-home` that it lay in. */
+/** The screen marked `data-home` in which each of these elements was. */
 const homes = new WeakMap<HTMLElement, HTMLElement>();
 
-/** For the page's frame: what had the focus and goes, or is disabled while it works, doesn't take the keys along. */
+/**
+ * Use this once in the page's frame. When the focused element goes, or is disabled while its action runs, the
+ * focus returns to an earlier place.
+ */
 export function usePlacesOfFocus(): void {
   useEventListener(document, 'focusin', ({ target }) => {
-    // The component library leaves the focus on the page itself when what had it before a dialog can't take it.
+    // After a dialog, the component kit focuses the page itself if the earlier element can't take the focus.
     if (!(target instanceof HTMLElement) || target === document.body) return;
     const others = places.filter((place) => place.deref() && place.deref() !== target);
     places = [...others.slice(1 - MAX_PLACES), new WeakRef(target)];
@@ -29,7 +32,7 @@ export function usePlacesOfFocus(): void {
     if (!isShown(target)) await giveFocusBack();
     else if (target.matches(':disabled')) followToEnd(target);
   });
-  // A button that was disabled while it worked has the keys again, unless they are elsewhere.
+  // A button that was disabled while its action ran gets the focus back, unless that is elsewhere.
   const backOn = (changes: MutationRecord[]) => {
     const latest = latestPlace();
     if (changes.some(({ target }) => target === latest)) void giveFocusBack();
@@ -38,7 +41,10 @@ export function usePlacesOfFocus(): void {
   useMutationObserver(document.body, backOn, switches);
 }
 
-/** A button that is disabled while it works may be gone afterwards, and by then has no focus left to lose. */
+/**
+ * Watches a disabled button. If it is removed after its action, that causes no event by which the focus could
+ * be given back.
+ */
 function followToEnd(button: Element): void {
   const observer = new MutationObserver(() => {
     if (button.isConnected && document.activeElement === document.body) return;
@@ -48,19 +54,28 @@ function followToEnd(button: Element): void {
   observer.observe(document.body, { subtree: true, childList: true });
 }
 
-/** Whether it is the window that is left and not the field, which then has the keys again on the return. */
+/**
+ * Whether the whole window has lost the focus, and not the field. The field has it again when the person
+ * returns.
+ */
 export function isWindowLeft({ target }: FocusEvent): boolean {
   return target === document.activeElement;
 }
 
-/** Once drawn anew: when nothing has the focus, the latest place has it again that still can. */
+/**
+ * When nothing has the focus, gives it to the latest place that can take it. This waits until the page is up
+ * to date.
+ */
 export async function giveFocusBack(): Promise<void> {
   await nextTick();
   if (document.activeElement !== document.body || !isAwaited()) return;
   latestPlace()?.focus({ preventScroll: true });
 }
 
-/** Not one in another part of the window where a later one has gone from a screen marked `data-home`, which stays. */
+/**
+ * The latest place that can take the focus. If a later one has gone from a screen marked `data-home`, an
+ * element outside that screen isn't used, but the screen itself.
+ */
 export function latestPlace(): HTMLElement | undefined {
   let home: HTMLElement | undefined;
   for (const place of places.toReversed()) {
@@ -73,8 +88,8 @@ export function latestPlace(): HTMLElement | undefined {
 }
 
 /**
- * For what is on screen again, whose places `own` selects: a text that was being edited there goes on. False when
- * the latest text was a terminal's or another one, or none is left.
+ * Gives the focus back to a text editor that is on screen again. `own` is a selector for its elements. False
+ * when the last text there was in a terminal or another field, or is gone.
  */
 export function returnToText(own: string): boolean {
   const latest = places.findLast((place) => {

@@ -1,4 +1,4 @@
-/** What a person sees and can reach with the keys. */
+/** Whether the person can see an element and reach it by keyboard. */
 
 export function isShown(element: Element): boolean {
   return element.isConnected && element.checkVisibility({ visibilityProperty: true });
@@ -6,6 +6,6 @@ export function isShown(element: Element): boolean {
 
 export function canTakeFocus(element: HTMLElement | undefined): element is HTMLElement {
   if (!element || !isShown(element) || element.matches(':disabled')) return false;
-  // A dialog that was answered is still there while it fades.
+  // A dialog that was answered still exists while it fades out.
   return !element.closest('[inert], .dialog-fade-leave-active');
 }

@@ -2,7 +2,7 @@ import { useDialogFocus } from './dialog_focus';
 import { usePersonActs } from './person_acts';
 import { usePlacesOfFocus } from './places';
 
-/** For the page's frame, once: the focus goes only where the person awaits it. */
+/** Use this once in the page's frame. The focus then only moves where the person expects it. */
 export function useFocusRules(): void {
   usePersonActs();
   usePlacesOfFocus();

@@ -1,12 +1,12 @@
 import { closeParts } from '../open_parts';
 import { useFtpStore } from '../stores/ftp';
 
-/** Under which the texts of a connection are registered as open parts. */
+/** The key by which a connection's texts are registered in `open_parts.ts`. */
 export const resourceKeyOf = (connectionId: string) => `ftp:${connectionId}`;
 
 const error = 'sftpFiles.closeError';
 
-/** Asks about texts that aren't saved, and transfers that would end. */
+/** Asks about unsaved texts, and about transfers that would end. */
 const mayClose = (connectionId: string, tabIds?: string[]) =>
   closeParts(
     { resourceKey: resourceKeyOf(connectionId), tabIds },

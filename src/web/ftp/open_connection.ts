@@ -6,12 +6,12 @@ import { detailsOf } from '../stores/saved/ftp_access';
 
 /** Opens a saved connection in a new tab. */
 export function openConnection(record: SavedFtpConnection): void {
-  // Only the order of a list hangs on this; the connection doesn't wait for it.
+  // This only affects the order of recent connections, so opening doesn't wait for it.
   void RecentConnectionsClient.record('ftp', record.id);
   useFtpStore().setFtpDataConnect({ id: record.id, ...detailsOf(record) });
 }
 
-/** With its record as it is now. */
+/** Opens a saved connection with its record as it is now. */
 export async function openConnectionById(id: string): Promise<void> {
   const record = await answerOf(window.ftp.get(id));
   if (record) openConnection(record);

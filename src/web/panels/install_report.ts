@@ -1,13 +1,13 @@
-/** What the installer says at its end. */
+/** What the installer reports at its end. */
 export interface InstallReport {
-  /** What a person needs to log in to the panel: "label: value" each. */
+  /** What a person needs to log in to the panel, each line as "label: value". */
   lines: string[];
-  /** Leads this program to the panel; empty when the installer has made none. */
+  /** The key by which this program connects to the panel; empty when the installer has made none. */
   secretKey: string;
 }
 
 const SUCCESS = 'Kelvo面板安装成功';
-/** The last word of the installer, however it went. */
+/** The last text of the installer, whether it succeeded or not. */
 export const LAST_WORD = '安装日志路径';
 
 const VERSION = '面板版本';
@@ -18,13 +18,15 @@ const PASSWORD = '面板密码';
 const KEY = 'Kelvo终端密钥';
 
 const LABELS = [VERSION, PUBLIC_ADDRESS, `${LOCAL_ADDRESS}\\d+`, ACCOUNT, PASSWORD, KEY].join('|');
-/** A value may stand on the next line, where another label means that there is none. */
+/**
+ * A value may also stand on the line after its label. If another label stands there, the value is missing.
+ */
 const VALUES = new RegExp(`(${LABELS}):\\s*(?!${LABELS}|${LAST_WORD})(\\S*)`, 'g');
-/** Colours, and whatever else steers a terminal. */
+/** Sequences that control a terminal, such as colours. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: that is how they begin.
 const ESCAPES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[ -/]*[0-~])/g;
 
-/** Missing while the installation has not succeeded. */
+/** Reads the installer's output. Undefined unless the installation has succeeded. */
 export function readInstallReport(output: string): InstallReport | undefined {
   const [, said] = output.replace(ESCAPES, '').split(SUCCESS);
   const values = [...(said ?? '').matchAll(VALUES)].map(([, label = '', value = '']) => ({ label, value }));
@@ -44,7 +46,7 @@ export function readInstallReport(output: string): InstallReport | undefined {
   };
 }
 
-/** `sudo` has said no, or isn't there. That it can't find its own host's name means nothing. */
+/** Whether `sudo` was refused or is missing. Its complaint about the name of its own host doesn't matter. */
 export function lacksRoot(output: string): boolean {
   return /\bsudo: (?!unable to resolve host)/.test(output);
 }

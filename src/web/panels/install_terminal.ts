@@ -4,9 +4,9 @@ import { ShellTerminal } from '../terminal/session/shell_terminal';
 import { SshLink } from '../terminal/session/ssh_link';
 import { type InstallReport, LAST_WORD, lacksRoot, readInstallReport } from './install_report';
 
-/** Until the shell of a server has said its greeting and listens, in milliseconds. */
+/** Milliseconds until a server's shell has shown its greeting and takes commands. */
 const GREETING_MS = 2000;
-/** The installer's report is far shorter, and stands at the end. */
+/** How much of the output is kept. The installer's report is far shorter, and stands at the end. */
 const KEPT_CHARACTERS = 64 * 1024;
 
 /** A session that installs the panel on a server, in a terminal that takes no keys. */
@@ -49,7 +49,7 @@ export class PanelInstallTerminal {
     void this.link.connect();
   }
 
-  /** To end it now leaves the server with half a panel. */
+  /** Whether closing the terminal now would leave half a panel on the server. */
   isInstalling(): boolean {
     return this.connected && !this.ended;
   }
@@ -71,7 +71,7 @@ export class PanelInstallTerminal {
     if (this.output.includes(LAST_WORD) && readInstallReport(this.output)) this.end();
   }
 
-  /** The session ends with the installation, whatever became of it. */
+  /** Ends the session with the installation, whether that has succeeded or not. */
   private end(): void {
     if (this.ended) return;
     this.ended = true;

@@ -5,24 +5,28 @@ import { isAwaited } from '../focus/awaited';
 import { findConsolePlace } from './use_console_place';
 
 /**
- * What a person has to answer, or has asked for: the last two are what a button has opened beside itself, and the
- * agent, where it has no room beside the screen. Notes that come and go by themselves are not worth it.
+ * Parts of the page that must not lie behind a console, because the person has to answer them or has asked
+ * for them. The last two are what a button has opened beside itself, and the agent's panel where it covers
+ * the screen. Messages that come and go by themselves may be covered.
  */
 const IMPORTANT =
   '[role=dialog], [role=menu], [role=listbox], button[aria-expanded=true] + *, #kv-side ~ aside';
 
-/** A console that is busy, or asks something itself, gives no picture; what needs its place can't wait for that. */
+/**
+ * Milliseconds to wait for a console's picture. A console that is busy or asks something gives none, and
+ * whatever needs its place can't wait.
+ */
 const PICTURE_MS = 250;
 
 interface ConsolePicture {
   address: string;
-  /** Where the console was, in the window. */
+  /** The console's place in the window. */
   place: DOMRect | undefined;
 }
 
 /**
- * Keeps the given console on screen, or none. It lies over whatever the page draws: while a menu or a dialog needs
- * the place, it is out of the way, and its picture stands there instead.
+ * Keeps the given console on screen, or none. A console lies over everything that the page draws. So while a
+ * menu or dialog needs its place, the console is hidden and a picture of it is shown instead.
  */
 export function useConsoleOnScreen(shownKey: Readonly<Ref<string>>) {
   const picture = ref<ConsolePicture>();
@@ -39,7 +43,7 @@ export function useConsoleOnScreen(shownKey: Readonly<Ref<string>>) {
         void update();
       } else if (before) void window.panelWindow.hide(before);
     },
-    // The component that asks for it may be gone before the next drawing.
+    // Runs at once, since the component may be gone before the page is drawn again.
     { immediate: true, flush: 'sync' },
   );
 
@@ -54,7 +58,7 @@ export function useConsoleOnScreen(shownKey: Readonly<Ref<string>>) {
       return;
     }
     await Promise.race([draw(key), promiseTimeout(PICTURE_MS)]);
-    // Drawn first, so that nothing flashes.
+    // The picture is drawn before the console is hidden, so that nothing flickers.
     await nextTick();
     await new Promise(requestAnimationFrame);
     if (isCovered) await window.panelWindow.hide(key);

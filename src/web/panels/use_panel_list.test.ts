@@ -11,7 +11,7 @@ vi.mock('../calls', () => ({}));
 vi.mock('../close_console', () => ({ consolePart: () => ({}) }));
 vi.mock('../open_parts', () => ({ registerOpenPart: () => () => {} }));
 
-/** As many panels as are saved, ten on a page. */
+/** The number of saved panels. A page has ten. */
 let saved: number;
 const list = vi.fn(async (_group: string, page: number, size: number, _search: string) => {
   const ids = Array.from({ length: saved }, (_, at) => ({ id: String(at + 1) }));
@@ -53,7 +53,7 @@ test('the loads are watched while the list or a console is on screen', async () 
   route.meta.screen.name = 'terminal';
   await nextTick();
   expect(stopSyncLoads).toHaveBeenCalledOnce();
-  // An answer that comes too late starts nothing.
+  // An answer that comes too late doesn't start reading loads again.
   await panels.reload();
   expect(startSyncLoads).toHaveBeenCalledOnce();
   route.meta.screen.name = 'panel';

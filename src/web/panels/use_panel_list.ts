@@ -7,27 +7,29 @@ import { useNewestAnswer } from '../use_newest_answer';
 
 export const PAGE_SIZES = [10, 20, 50];
 
-/** One page of the saved panels and what each of them tells of its load, for as long as somebody can see it. */
+/** One page of the saved panels, with the load of each server while somebody can see it. */
 export function usePanelList() {
   const route = useRoute();
   const store = usePanelStore();
   const query = reactive({ groupId: '', search: '', pageIndex: 1, pageSize: 10 });
-  /** Missing until they have been read. */
+  /** Missing until the panels have been read. */
   const panels = shallowRef<SavedPanel[]>();
-  /** Why there are none to show yet. */
+  /** Why there are no panels to show yet. */
   const failure = ref('');
-  /** There may be others than those that were asked for. */
+  /** Whether a search or a group may be hiding other panels. */
   const isPart = ref(false);
-  /** Of all pages. */
+  /** The number of panels on all pages. */
   const total = ref(0);
-  /** By the panel's id; missing until it has answered. */
+  /** The loads by the panels' ids. Missing for a panel that hasn't answered yet. */
   const loads = shallowRef<ReadonlyMap<string, PanelLoads>>(new Map());
-  /** The list itself, or a console that was opened from it. */
+  /** Whether the list is on screen, or a console that was opened from it. */
   const isNear = computed(() => route.meta.screen?.name === 'panel');
   let listed = '';
   const { ask } = useNewestAnswer();
 
-  /** What is searched for takes effect here, and begins with the first page. True when the list is new. */
+  /**
+   * Reads the list. A changed search takes effect here and begins with the first page. True when that worked.
+   */
   async function reload(): Promise<boolean> {
     const search = query.search.trim();
     const wanted = JSON.stringify([query.groupId, search]);
@@ -69,7 +71,7 @@ export function usePanelList() {
   watch(
     () => store.groups,
     (groups, before) => {
-      // Its panels have gone with it.
+      // A group has been deleted, and its panels with it.
       if (before.some(({ id }) => !groups.some((group) => group.id === id))) void reload();
     },
   );

@@ -3,7 +3,9 @@ import type { ServiceResult } from '../../types/service_result';
 import { awaitKeys } from '../focus/awaited';
 import { showSaved } from './saved_lists';
 
-/** What a form has added. It is shown in its list once the form has closed, to be opened by the next key. */
+/**
+ * The record that a form has added. Once the form has closed, it is shown in its list, where Enter opens it.
+ */
 export class AddedRecord {
   private id = '';
 
@@ -27,6 +29,6 @@ export class AddedRecord {
   }
 }
 
-/** The id of the record that has come to a list since. */
+/** The id of the record that is in `now` but wasn't there `earlier`. */
 export const findAdded = (earlier: { id: string }[], now: { id: string }[]): string | undefined =>
   now.find(({ id }) => earlier.every((record) => record.id !== id))?.id;

@@ -2,8 +2,8 @@ import { ancestorIdPath, findTreeNodeById } from '../widgets/lists/tree_walk';
 import type { DropPlace } from '../widgets/lists/use_row_drag';
 
 /**
- * The group, and the position that counts from 1, of a row that is dropped at another one. Groups and what
- * they hold stand mixed.
+ * Where a row goes that is dropped at another one: the id of its new group, and its position in it, counted
+ * from 1. Groups and servers stand in one order.
  */
 export function destinationOf<Node extends { id: string; children?: Node[] }>(
   tree: Node[],

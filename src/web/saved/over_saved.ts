@@ -1,8 +1,8 @@
 import { changedFields } from '../../rules/changed_fields';
 
 /**
- * What the person has changed in a form since it was opened, laid over the record as it is saved now: a sync may have
- * brought another value for the rest of it.
+ * The saved record with the person's changes since the form was opened. A sync may have changed the other
+ * fields meanwhile.
  */
 export function overSaved<Fields extends object>(saved: Fields, opened: Fields, typed: Fields): Fields {
   const changed = changedFields(opened, typed);

@@ -10,7 +10,7 @@ vi.stubGlobal('localStorage', {
   removeItem: (key: string) => storage.delete(key),
 });
 
-/** The main process with its own list; while it is down every call fails. */
+/** Stands in for the main process with its own list. While it is down, every call fails. */
 const main = { ids: [] as string[], isDown: false };
 function answer<T>(work: () => T) {
   return async () => (main.isDown ? { ok: false, error: '' } : { ok: true, data: work() });
@@ -34,7 +34,7 @@ const service = {
     })(),
 };
 
-/** As a page finds it that has just been loaded. */
+/** Loads the module anew, as a reloaded page does. */
 async function openPage(isServed = true) {
   vi.resetModules();
   vi.stubGlobal('window', isServed ? { recentConnections: service } : {});
@@ -76,7 +76,7 @@ test('while the main process fails the page remembers, and a removal stays one',
   expect(await page.list('terminal')).toEqual(['c', 'b']);
   expect(await (await openPage()).list('terminal')).toEqual(['c', 'b']);
 
-  // Connecting again takes the removal back.
+  // Connecting again undoes the removal.
   const later = await openPage();
   await later.remove('terminal', 'b');
   await later.record('terminal', 'b');

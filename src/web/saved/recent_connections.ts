@@ -1,7 +1,7 @@
 import { isRecentTargetId, MAX_RECENT_CONNECTIONS, type RecentScope } from '../../rules/recent_connections';
 import { hasExactKeys } from '../../rules/records';
 
-/** How the page's own storage keeps one. */
+/** A connection as it is kept in the page's own storage. */
 interface StoredConnection {
   id: string;
   /** Milliseconds since 1970. */
@@ -16,7 +16,7 @@ const isStoredConnection = (value: unknown): value is StoredConnection =>
 
 const shorten = (ids: Iterable<string>) => [...new Set(ids)].slice(0, MAX_RECENT_CONNECTIONS);
 
-/** What is stored as a list; nothing when there is none. One that can't be read counts as empty. */
+/** Reads a stored list; undefined when there is none. One that can't be read counts as empty. */
 function readList(key: string): unknown[] | undefined {
   try {
     const text = localStorage.getItem(key);
@@ -28,7 +28,7 @@ function readList(key: string): unknown[] | undefined {
   }
 }
 
-/** False when the storage takes nothing, which then forgets with the page. */
+/** False when the storage takes nothing. The list is then lost with the page. */
 function writeList(key: string, list: unknown[] | undefined): boolean {
   try {
     if (list) localStorage.setItem(key, JSON.stringify(list));
@@ -40,13 +40,14 @@ function writeList(key: string, list: unknown[] | undefined): boolean {
 }
 
 /**
- * One scope's list. The main process keeps it. The page's own storage holds what earlier releases left there,
- * which is handed over, and stands in while the main process can't answer.
+ * The recent connections of one scope. The main process keeps the list. The page's own storage may have an
+ * older one from earlier releases, which is handed over. It also stands in while the main process can't
+ * answer.
  */
 class RecentList {
   private last: Promise<unknown> = Promise.resolve();
   private ids: string[] = [];
-  /** The main process hasn't confirmed these removals yet, and mustn't bring them back. */
+  /** Removals that the main process hasn't confirmed yet. Its list must not bring these connections back. */
   private removals: ReadonlySet<string>;
 
   constructor(
@@ -57,7 +58,7 @@ class RecentList {
     this.removals = new Set(readList(removalsKey)?.filter(isRecentTargetId));
   }
 
-  /** One after the other, so that a list sees the removal before it. */
+  /** Runs calls one after the other, so that a list includes the removal before it. */
   private inTurn<T>(work: () => Promise<T>): Promise<T> {
     const done = this.last.then(work);
     this.last = done.catch(() => {});
@@ -95,7 +96,9 @@ class RecentList {
     });
   }
 
-  /** Tells the main process what it has missed. It is of use only when it has taken all of that. */
+  /**
+   * Tells the main process what it has missed. Its list can only be used once it has taken over everything.
+   */
   private async handOver(): Promise<{ isUsable: boolean; ids?: string[]; stored?: StoredConnection[] }> {
     const stored = this.readStored();
     this.keep(stored?.map(({ id }) => id) ?? this.ids);
@@ -120,10 +123,10 @@ class RecentList {
     return this.ids;
   }
 
-  /** What the page knows by itself. */
+  /** The list from what the page knows by itself. */
   private standIn(stored: StoredConnection[] | undefined): StoredConnection[] {
     const now = Date.now();
-    // Their times keep their order.
+    // The times only have to keep the order.
     const known = stored ?? this.ids.map((id, place) => ({ id, connectedAt: now - place }));
     const list = known.filter(({ id }) => !this.removals.has(id));
     this.keep(list.map(({ id }) => id));
@@ -144,7 +147,8 @@ class RecentList {
 
   private setRemovals(ids: string[]): void {
     const written = writeList(this.removalsKey, ids.length > 0 ? ids : undefined);
-    // What is still stored would count again after a reload, so it goes on to count now.
+    // If the storage can't be changed, the stored removals will count again after a reload. So they go on
+    // counting now, too.
     if (written || ids.length > 0) this.removals = new Set(ids);
   }
 }
@@ -158,7 +162,9 @@ const lists = {
   ftp: new RecentList('ftp', 'kv-ftp-recent-connections', 'kv-ftp-recent-connection-removals'),
 };
 
-/** The saved records that this device connected to last, by their ids, the newest first. Nothing here fails. */
+/**
+ * The ids of the saved servers to which this device connected last, newest first. None of these calls fails.
+ */
 export const RecentConnectionsClient = {
   list: (scope: RecentScope) => lists[scope].list(),
   async record(scope: RecentScope, id: string): Promise<void> {

@@ -6,8 +6,8 @@ import { askToConfirm } from '../widgets/dialogs/confirm_dialog';
 import PassphraseField from './PassphraseField.vue';
 
 /**
- * Exports records once the person has read that their passwords will stand in the file for everybody, and has given the
- * passphrase where there is a lock. `holds` names what the file is going to hold.
+ * Exports records. The person first has to read that everybody can read the passwords in the file, and to
+ * enter the passphrase if there is one. `holds` says what will be in the file.
  */
 export async function exportSaved(
   holds: string,

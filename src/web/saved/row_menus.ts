@@ -3,7 +3,7 @@ import type { MenuItem } from '../widgets/menus/menu_items';
 const REMOVE = { value: 'remove', labelKey: 'word.delete', image: 'icon-del.png' } as const;
 const BATCH = { value: 'batch', labelKey: 'rightClick.multiple', image: 'icon-checkbox.png' } as const;
 
-/** What can be done with every saved server, beside opening it. */
+/** The menu items for every saved server, except for opening it. */
 export const SERVER_ITEMS = [
   { value: 'edit', labelKey: 'global.handel1', image: 'icon-edit.png' },
   REMOVE,
@@ -12,12 +12,12 @@ export const SERVER_ITEMS = [
   BATCH,
 ] as const satisfies MenuItem[];
 
-/** What can be done with every group, beside adding to it. */
+/** The menu items for every group, except for adding to it. */
 export const GROUP_ITEMS = [
   { value: 'editGroup', labelKey: 'global.handel1', image: 'icon-edit.png' },
   REMOVE,
   BATCH,
 ] as const satisfies MenuItem[];
 
-/** Ticking several rows belongs to the list, not to one of them. */
+/** An action on a single row. "batch" isn't one, since it belongs to the list. */
 export type RowAction<Item extends { value: string }> = Exclude<Item['value'], 'batch'>;

@@ -3,10 +3,10 @@ import { mayTakeFocus } from '../focus/awaited';
 
 type Show = (id: string, mayTakeKeys: () => boolean) => void;
 
-/** The list on screen of each kind of saved servers, for whoever has just saved or moved one. */
+/** The functions that show a record in each kind of list on screen. */
 const lists = new Map<RecordList, Show>();
 
-/** Returns the way to take that back. */
+/** Registers a list. Gives the function that undoes it. */
 export function registerSavedList(kind: RecordList, show: Show): () => void {
   lists.set(kind, show);
   return () => {
@@ -14,7 +14,7 @@ export function registerSavedList(kind: RecordList, show: Show): () => void {
   };
 }
 
-/** Brings a server or a group into sight, with the keys on it if it may take them by then. */
+/** Scrolls to a server or group in its list, and focuses it if `mayTakeKeys` allows that by then. */
 export function showSaved(kind: RecordList, id: string, mayTakeKeys: () => boolean = mayTakeFocus): void {
   lists.get(kind)?.(id, mayTakeKeys);
 }

@@ -4,34 +4,37 @@ import { t } from '../locales';
 import type { OperationResult } from '../widgets/dialogs/OperationResultDialog.vue';
 import { treeNodes } from '../widgets/lists/tree_walk';
 
-/** A saved server as its list shows it, or a group of them. */
+/** A saved server or a group in a list. */
 export interface SavedNode<Node> {
   id: string;
   key: string;
   title: string;
-  /** Missing for a group. */
+  /** The server's address; missing for a group. */
   host?: string;
   port?: number;
-  /** Missing for a server. */
+  /** What the group contains; missing for a server. */
   children?: Node[];
 }
 
-/** Every server below, at any depth. */
+/** All servers in these nodes, at any depth. */
 export function serversIn<Node extends SavedNode<Node>>(nodes: Node[]): Node[] {
   return treeNodes(nodes).filter(({ children }) => !children);
 }
 
-/** Nobody reads more names than this before an answer. */
+/** How many names a question lists. Nobody reads more before answering. */
 const MOST_NAMES = 8;
 
-/** What a deletion takes, for the question that comes before it. */
+/** The names of what will be deleted, for the question before it. */
 export function nameRemoved(nodes: { title: string }[]): string {
   const names = nodes.slice(0, MOST_NAMES).map(({ title }) => title);
   const others = nodes.length - names.length;
   return [...names, ...(others > 0 ? [t('extra.files.others', { count: others })] : [])].join('\n');
 }
 
-/** The same for a single one of the tree: a group takes its servers along, also those that a search hides. */
+/**
+ * The name of what will be deleted, with all servers in it if it is a group, including those that a search
+ * hides.
+ */
 export function nameWithServers<Node extends SavedNode<Node>>(tree: Node[], node: Node): string {
   const { children = [] } = treeNodes(tree).find(({ key }) => key === node.key) ?? node;
   const servers = serversIn(children);
@@ -43,7 +46,10 @@ export function nameWithServers<Node extends SavedNode<Node>>(tree: Node[], node
   ].join('\n');
 }
 
-/** The ticked ones that can go. A group goes only when all of it is ticked: a search may have hidden some. */
+/**
+ * The ticked rows that can be deleted. A group can only be deleted if everything in it is ticked, since a
+ * search may have hidden some of it.
+ */
 export function removableNodes<Node extends SavedNode<Node>>(
   tree: Node[],
   checked: ReadonlySet<string>,
@@ -52,7 +58,7 @@ export function removableNodes<Node extends SavedNode<Node>>(
   return treeNodes(tree).filter(goes);
 }
 
-/** Deletes the ticked servers and then the ticked groups, inner ones first, and says what became of each. */
+/** Deletes the ticked servers and then the ticked groups, inner ones first. Gives the result for each. */
 export async function removeChecked<Node extends SavedNode<Node>>(
   tree: Node[],
   checked: ReadonlySet<string>,

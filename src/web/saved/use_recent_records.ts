@@ -3,13 +3,13 @@ import type { RecentScope } from '../../rules/recent_connections';
 import { useNewestAnswer } from '../use_newest_answer';
 import { RecentConnectionsClient } from './recent_connections';
 
-/** The saved records that this device connected to last, newest first. */
+/** The saved records to which this device connected last, newest first. */
 export function useRecentRecords<SavedRecord>(
   scope: RecentScope,
   find: (id: string) => SavedRecord | undefined,
 ) {
   const ids = ref<string[]>([]);
-  // One that was deleted since simply isn't there.
+  // Records that were deleted since are left out.
   const records = computed(() => ids.value.flatMap((id) => find(id) ?? []));
 
   const recent = useNewestAnswer();

@@ -7,11 +7,14 @@ import { t } from '../locales';
 import { askToConfirm } from '../widgets/dialogs/confirm_dialog';
 import type { OperationResult } from '../widgets/dialogs/OperationResultDialog.vue';
 
-/** Imports records from a file; `imported` is what an `OperationResultDialog` shows afterwards. */
+/** Imports records from a file. `imported` has the results for an `OperationResultDialog`. */
 export function useRecordImport() {
   const imported = reactive({ showModel: false, tit: '', results: [] as OperationResult[] });
 
-  /** `tit` names the list of what was imported; `txt` warns of it, where it replaces something; `read` asks for the file. */
+  /**
+   * `tit` is the title of the results. `txt`, if given, is a warning before something gets replaced. `read`
+   * asks for the file and imports it.
+   */
   async function importRecords<Imported extends { status: boolean; message: string }>(
     { tit = '', txt }: { tit?: string; txt?: string },
     read: () => Promise<ServiceResult<Imported[]>>,

@@ -7,18 +7,21 @@ import {
   type SavedFtpConnection,
 } from '../../../types/saved_ftp';
 
-/** One connection while it is edited. What the chosen login and route don't use keeps its value. */
+/**
+ * The fields of a connection while it is edited. Fields that the chosen login and route don't use keep their
+ * values.
+ */
 export interface ConnectionFields extends Required<FtpFields> {
-  /** Empty for a connection outside the groups. */
+  /** The id of the connection's group; empty for none. */
   groupId: string;
   proxyId: string;
 }
 
-/** What the form is opened with. */
+/** The props with which the form is opened. */
 export interface ConnectionDialog {
   showModel: boolean;
   tit: string;
-  /** The saved connection that is edited; empty for a new one. */
+  /** The id of the saved connection that is edited; empty for a new one. */
   id: string;
   values: ConnectionFields;
 }
@@ -43,7 +46,7 @@ export function newConnection(groupId = ''): ConnectionFields {
   };
 }
 
-/** The whole record, since a change of one field sends all of them back. */
+/** All fields of a record, since saving sends all of them back even if only one has changed. */
 export function fieldsOf(record: SavedFtpConnection): ConnectionFields {
   const { id: _id, createdTime: _created, updatedTime: _updated, ...fields } = record;
   return { ...fields, groupId: record.groupId ?? '', proxyId: record.proxyId ?? '' };

@@ -1,7 +1,7 @@
 import type { FtpNode } from '../../../types/saved_ftp';
 import { searchTree } from '../../widgets/lists/text_search';
 
-/** The saved FTP connections as their list shows them. Groups and connections stand mixed. */
+/** A saved FTP connection or a group in the list, where both stand in one order. */
 interface NodeBase {
   key: string;
   id: string;
@@ -35,7 +35,7 @@ export function buildFtpTree(nodes: FtpNode[]): FtpTreeNode[] {
   });
 }
 
-/** The connections whose name, host or group holds the query. */
+/** The connections whose name, address or group contains the query. */
 export const filterFtpTree = (tree: FtpTreeNode[], query: string) =>
   searchTree(
     tree,

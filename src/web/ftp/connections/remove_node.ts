@@ -1,5 +1,5 @@
 import type { FtpTreeNode } from './ftp_tree';
 
-/** A group goes with everything in it. */
+/** Deletes a connection, or a group with everything in it. */
 export const removeNode = ({ id, type }: FtpTreeNode) =>
   type === 'group' ? window.ftpGroup.delete(id) : window.ftp.delete(id);

@@ -24,7 +24,7 @@ function rowOf(directory: string, entry: FtpEntry): FileRow {
   };
 }
 
-/** Files over FTP. */
+/** The file operations of an FTP session. */
 export function ftpCalls(sessionId: string): RemoteCalls {
   const { ftpOperator } = window;
 
@@ -33,7 +33,10 @@ export function ftpCalls(sessionId: string): RemoteCalls {
     return answer.ok ? { ...answer, data: answer.data.map((entry) => rowOf(directory, entry)) } : answer;
   }
 
-  /** Asks the server: what is shown may be older than the file, and a typed name may lead elsewhere. */
+  /**
+   * Whether a file exists. This asks the server, since the shown list may be out of date and a typed name may
+   * lead to another folder.
+   */
   async function isTaken(path: string): Promise<boolean> {
     const answer = await ftpOperator.list(sessionId, remoteParent(path));
     return answer.ok && answer.data.some(({ name }) => name === remoteName(path));

@@ -7,7 +7,7 @@ import { t } from '../../locales';
 import { askToConfirm } from '../../widgets/dialogs/confirm_dialog';
 import { showSuccessToast } from '../../widgets/toasts';
 
-/** The files that were cut last in a pane. They can be pasted into any directory of the server that they are on. */
+/** The files that were cut last in a pane. They can be pasted into any directory of the same server. */
 export function useFtpClipboard(
   sessionId: Readonly<Ref<string>>,
   folder: RemoteFolder,
@@ -24,9 +24,12 @@ export function useFtpClipboard(
       showSuccessToast(t('global.warningMag'));
     },
     canPaste: () => cutPaths.value.length > 0,
-    /** The connection may have been changed, and lead elsewhere by now: there the same paths are other files. */
+    /**
+     * Moves the files that were cut. The connection may lead to another server by now, where the same paths
+     * are other files, so the person is asked then.
+     */
     async paste() {
-      // Whoever pastes while a list loads means the folder that it brings.
+      // Somebody who pastes while a folder is loading means that folder.
       await until(() => !folder.isLoading.value || !sessionId.value).toBe(true);
       const { value: id } = sessionId;
       if (!id) return;

@@ -37,7 +37,7 @@ export function useFtpSession(connectionId: string, tabKey: number) {
     showStatus(0);
     const answer = await window.ftpOperator.connect({ ...connection.body }, connectionId);
     if (isGone) {
-      // Nobody else could end it any more.
+      // The tab was closed meanwhile, so nobody else could end this session.
       if (answer.ok) void window.ftpOperator.disconnect(answer.data);
     } else if (answer.ok) {
       id.value = answer.data;
@@ -65,7 +65,7 @@ export function useFtpSession(connectionId: string, tabKey: number) {
   });
 
   return {
-    /** Empty while no session stands. */
+    /** The session's id; empty while there is none. */
     id,
     loss: computed(() =>
       isLost.value

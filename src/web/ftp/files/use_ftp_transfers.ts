@@ -29,25 +29,28 @@ const TYPES: Record<RemoteFile['kind'], number> = {
   unknown: FtpFileType.unknown,
 };
 
-/** The server lists a folder anew each time. */
+/**
+ * Milliseconds between two updates of the list for files that arrive, since the server lists the whole folder
+ * each time.
+ */
 const ARRIVALS_EVERY_MS = 1000;
 
 type Direction = 'download' | 'upload';
 
-/** What the person sees of the transfer that runs, or ran last. */
+/** The progress of the transfer that is running or ran last. */
 export interface FtpTransfer {
   direction: Direction;
   isRunning: boolean;
-  /** The file or folder that was asked for, and where the one that is being moved goes. */
+  /** The file that is being transferred, and the path where it goes. */
   name: string;
   target: string;
-  /** Percent. */
+  /** The progress in percent. */
   progress: number;
-  /** In a second. */
+  /** Bytes per second. */
   bytes: number;
   bytesOverall: number;
   total: number;
-  /** Why something could not be transferred, while the others go on. */
+  /** The errors of files that could not be transferred, while the others go on. */
   error: string;
 }
 
@@ -56,32 +59,38 @@ const newTransfer = (direction: Direction): FtpTransfer => ({
   ...{ progress: 0, bytes: 0, bytesOverall: 0, total: 0, error: '' },
 });
 
-/** What a session sends and receives: what one request has asked for at a time. */
+/** Uploads and downloads of a session. It runs one request at a time, which may have many files. */
 export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () => string) {
   const transfer = reactive(newTransfer('download'));
   const isShown = ref(false);
   const isPreparing = ref(false);
-  /** Also when it is no longer shown, until it has ended. */
+  /** Whether a transfer is running, even if it is no longer shown. */
   const isRunning = ref(false);
   const isBusy = computed(() => isPreparing.value || isRunning.value);
   const arrivals = ref(0);
   const showArrivals = useThrottleFn(() => (arrivals.value += 1), ARRIVALS_EVERY_MS, true);
   const { question, settle } = useConflictQuestion('ftp');
-  /** Of several that run side by side one is followed to its end. */
+  /**
+   * The file whose progress is shown. Several may be transferred side by side, but one is followed to its
+   * end.
+   */
   let followed: string | undefined;
-  /** The session that it runs in. The pane may have another one by now. */
+  /** The session in which the transfer runs. The pane may have another session by now. */
   let runsIn = '';
-  /** Where the files come from and go to. */
+  /** The folders that the files come from and go to. */
   let way = { from: '', to: '' };
 
-  /** `fileName` is the remote path of a file within what was asked for, or that thing's name. */
+  /**
+   * The path where a file goes. `fileName` is its remote path, or the name of the file or folder that was
+   * asked for.
+   */
   function targetOf(fileName: string): string {
     const above = joinRemotePath(transfer.direction === 'download' ? way.from : way.to, '');
     const inner = fileName.startsWith(above) ? fileName.slice(above.length) : fileName;
     return joinLocalPath(way.to, inner);
   }
 
-  /** The whole list stays until the person has read it. */
+  /** Adds an error to the list, which stays until the person has read it. */
   const addError = (error: string) => {
     transfer.error += transfer.error ? `\n${error}` : error;
   };
@@ -93,7 +102,7 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
     if (status === FtpTransferStatus.failed) addError(`${name}: ${event.error}`);
     if (status === FtpTransferStatus.success) {
       if (event.error) addError(event.error);
-      // A transfer that was started again from the list isn't shown here while it runs.
+      // A transfer that was started again from the list of transfers isn't shown here while it runs.
       if (!transfer.isRunning || !isShown.value) void showArrivals();
     }
     if (followed !== undefined && followed !== name) return;
@@ -128,15 +137,15 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
     if (!answer.ok) {
       isShown.value = false;
       const reason = findCodeText('sftpTransfer.errors', String(answer.code)) ?? answer.error;
-      // Whoever has closed the pane knows why it has ended.
+      // If the pane was closed, the person knows why the transfer has ended.
       if (answer.error !== FTP_CANCELED && !isGone) showErrorToast(reason);
     } else if (!transfer.error)
       showSuccessToast(t(direction === 'upload' ? 'extra.files.uploaded' : 'downloadUpload.suMessage'));
-    // Some may have arrived although others could not.
+    // Some files may have arrived even if others could not.
     if (direction === 'upload') arrivals.value += 1;
   }
 
-  /** While one thing is being chosen or moved, nothing else is. */
+  /** Runs one choice or transfer at a time, and nothing while another one is under way. */
   async function prepare(work: () => Promise<void>): Promise<void> {
     if (isBusy.value || !sessionId.value) return;
     isPreparing.value = true;
@@ -144,7 +153,7 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
     isPreparing.value = false;
   }
 
-  /** Where the person is when they ask for something. */
+  /** The session and folder in which the person is at the moment. */
   const look = () => ({ id: sessionId.value, folder: directory() });
 
   const download = (files: RemoteFile[]) =>
@@ -195,9 +204,9 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
     question,
     arrivals,
     isRunning: () => isRunning.value,
-    /** Asks where to. */
+    /** Downloads files after asking where to. */
     download,
-    /** Asks for what. */
+    /** Uploads files that the person chooses first. */
     uploadChosen(kind: 'files' | 'folders') {
       const source = FtpUploadSource[kind];
       return upload(source, (id, to) => window.ftpOperator.checkUploadConflict(id, to, source));
@@ -213,7 +222,7 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
         place,
       );
     },
-    /** What still runs is ended. */
+    /** Closes the progress card, and cancels the transfer if it is still running. */
     close(): void {
       isShown.value = false;
       if (!transfer.isRunning) return;
@@ -224,13 +233,13 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
   };
 }
 
-/** What else comes to stand there until their turn stays. */
+/** The files that may be replaced. Others that appear at the target until their turn comes stay. */
 function replacing(chosen: Chosen[], found: FtpReplacement[]): FtpReplacement[] {
   const agreed = new Set(chosen.flatMap(({ path, replace }) => (replace ? [path] : [])));
   return found.flatMap(({ path, standing }) => (agreed.has(path) ? [{ path, standing }] : []));
 }
 
-/** `inner` is written as servers write paths. */
+/** Joins a local folder and a path inside it. `inner` has slashes, as on servers. */
 function joinLocalPath(folder: string, inner: string): string {
   const separator = folder.includes('\\') ? '\\' : '/';
   return (folder.endsWith(separator) ? folder : folder + separator) + inner.replaceAll('/', separator);
