@@ -22,14 +22,14 @@ export function requireLocalRecord<K extends string>(
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 
-/** In the one spelling. An identifier only names a thing and grants nothing. */
+/** A UUID in its one spelling. It only names a thing and grants nothing. */
 export function requireUuid(value: unknown): string {
   const id = asUuid(value);
   if (id === undefined) throw new LocalError('LOCAL_REQUEST_INVALID');
   return id;
 }
 
-/** In the one spelling in which two can be compared; undefined for anything else. */
+/** A UUID in the one spelling in which two can be compared; undefined for any other value. */
 export function asUuid(value: unknown): string | undefined {
   return typeof value === 'string' && UUID.test(value) ? value.toLowerCase() : undefined;
 }
@@ -40,7 +40,7 @@ export function requireLocalPlatform(value: unknown): LocalPlatform {
 }
 
 export const CONTROL = /\p{Cc}/u;
-/** A shell would put something else in its place, so the path would not mean what it says. */
+/** Variables. A shell would put something else in their place, so the path would not mean what it says. */
 const EXPANSION = /\$[{a-z_]|%[a-z_]\w*%/i;
 export const WINDOWS_ROOT = /^(?:[a-z]:[\\/]|\\\\[^\\/? .][^\\/]*[\\/][^\\/]+)/i;
 
@@ -56,7 +56,7 @@ export function requireLocalAbsolutePath(value: unknown, platform: string): stri
 }
 
 const MAX_DISTRIBUTION_LENGTH = 256;
-/** These turn the direction of text, so that a name could show as another one. */
+/** Characters that turn the direction of text, so that a name could show as another one. */
 const BIDIRECTIONAL = /[\u202a-\u202e\u2066-\u2069]/;
 
 export function requireLocalWslDistribution(value: unknown): string {
@@ -65,7 +65,7 @@ export function requireLocalWslDistribution(value: unknown): string {
     value === '' ||
     value !== value.trim() ||
     [...value].length > MAX_DISTRIBUTION_LENGTH ||
-    // It would be read as an option of the launcher.
+    // Such a name would be read as an option of the launcher.
     value.startsWith('-') ||
     /[\\/]/.test(value) ||
     CONTROL.test(value) ||

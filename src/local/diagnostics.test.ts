@@ -15,7 +15,7 @@ test('only known codes are taken from the output, whatever stands beside them', 
     ].join('\r\n'),
     'utf16le',
   );
-  // Cut inside a character.
+  // The output is cut inside a character.
   watched.receive('stderr', errors.subarray(0, 9));
   watched.receive('stderr', errors.subarray(9));
   watched.receive('stdout', Buffer.from('ERROR_OTHER_SECRET\n0x22222222\ntoken=0x33333333\n'));

@@ -37,7 +37,7 @@ export function getLocalTerminalDiagnostics(error: Error): LocalTerminalDiagnost
   return contexts.get(error);
 }
 
-/** Enough for every message of a system tool, and little to search. */
+/** The part of an output that is searched: enough for every message of a system tool. */
 const PREVIEW_BYTES = 8192;
 const MAX_MARKERS = 16;
 
@@ -46,7 +46,7 @@ export class LocalTerminalProcessDiagnostics {
   private readonly startedAt = performance.now();
   private readonly output = { stdout: new OutputPreview(), stderr: new OutputPreview() };
 
-  /** Make it just ahead of the process, so that a failure to start is covered too. */
+  /** To be made right before the process is started, so that a failure to start is covered, too. */
   constructor(
     private readonly stage: string,
     private readonly timeoutMs: number,
@@ -57,7 +57,7 @@ export class LocalTerminalProcessDiagnostics {
     this.output[stream].receive(data);
   }
 
-  /** Without arguments when no exit was seen. */
+  /** To be called without arguments when no exit was seen. */
   snapshot(exitCode?: number | null, signal?: string | null): LocalTerminalDiagnosticContext {
     const { stdout, stderr } = this.output;
     const markers = new Set([...stdout.markers(), ...stderr.markers()]);
@@ -101,7 +101,7 @@ function decodeOutput(bytes: Buffer): string {
     : new TextDecoder().decode(bytes);
 }
 
-/** Named one by one: a word that merely looks like a code may be part of a password. */
+/** The codes are named one by one: a word that merely looks like a code may be part of a password. */
 const SYMBOLIC_CODES = [
   'E_ACCESSDENIED',
   'E_INVALIDARG',

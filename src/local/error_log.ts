@@ -10,11 +10,14 @@ export interface LocalTerminalErrorLogOptions {
   userData: string;
   appPath: string;
   version: string;
-  /** The system's home folder of the person when absent. */
+  /** The person's home folder; by default the one that the system knows. */
   home?: string;
 }
 
-/** Only fixed texts: whatever else is known of a failure travels with the error. */
+/**
+ * What one record says. These are fixed texts only: whatever else is known of a failure travels with the
+ * error.
+ */
 export interface LocalTerminalErrorEntry {
   operation: string;
   code: string;
@@ -24,7 +27,7 @@ export interface LocalTerminalErrorEntry {
   scope?: 'agent-environment';
 }
 
-/** The disk holds the records of two runs, so at most twice this. */
+/** Most bytes that one run writes. The disk holds the records of two runs, so at most twice this. */
 const MAX_RUN_BYTES = 5 * 1024 * 1024;
 const MAX_CHAIN = 4;
 const MAX_FRAMES = 16;
@@ -158,7 +161,7 @@ export class LocalTerminalErrorLog {
   }
 
   private causeText(error: Error, entry: LocalTerminalErrorEntry): string | null {
-    // Its message quotes the text that could not be read.
+    // The message of such an error quotes the text that could not be read.
     if (error instanceof SyntaxError) return '数据解析失败（原始内容已省略）';
     if (error.message === entry.code) return null;
     if (entry.scope !== 'agent-environment') return this.clean(error.message);
@@ -169,7 +172,10 @@ export class LocalTerminalErrorLog {
 /** The one log of the process; it touches nothing until the program's entry initialises it. */
 export const localTerminalErrorLog = new LocalTerminalErrorLog();
 
-/** Whether the name is taken. A link, or a file with a second name, would lead writes elsewhere. */
+/**
+ * Whether there is a file. Fails for a link and for a file with a second name, which would lead writes
+ * elsewhere.
+ */
 function isOwnFile(path: string): boolean {
   const entry = lstatSync(path, { throwIfNoEntry: false });
   if (entry && !(entry.isFile() && entry.nlink === 1)) throw new Error('not a file of its own');

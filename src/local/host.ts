@@ -20,13 +20,13 @@ export const pathsOf = (platform: HostPlatform | undefined) => (platform === 'wi
 
 const MAX_PATH_LENGTH = 32_768;
 
-/** Whether programs may be looked for there: an absolute folder, and one entry of a search path. */
+/** Whether programs may be looked for in a folder. It must be absolute, and one entry of a search path. */
 export function isSearchableFolder(path: string, platform: HostPlatform | undefined): boolean {
   if (path.length > MAX_PATH_LENGTH || CONTROL.test(path)) return false;
   return platform === 'windows' ? /^[a-z]:[\\/][^:<>"|?*%]*$/i.test(path) : /^\/[^\\:]*$/.test(path);
 }
 
-/** Equal for two spellings of the same folder. */
+/** The same key for two spellings of the same folder. */
 export function folderKey(path: string, platform: HostPlatform | undefined): string {
   const normal = pathsOf(platform).resolve(path);
   return platform === 'windows' ? normal.toLowerCase() : normal;

@@ -4,11 +4,14 @@
  * a bounded number of times: a tool's output of some megabytes must not stop the program.
  */
 
-/** A cut comes last, or it could separate a secret from the word that gives it away. */
+/**
+ * Texts are cut to this length, but only at the end: a cut could separate a secret from the word that gives
+ * it away.
+ */
 const MAX_LENGTH = 8192;
 
 export interface KnownFolders {
-  /** The installation; it may lie inside the home folder. */
+  /** The folder of the installation, which may lie inside the home folder. */
   app: string;
   home: string;
 }

@@ -5,7 +5,10 @@ import { isLocalFilePathWithin } from './path';
 /** Where Linux says that other file systems begin. */
 export const MOUNT_TABLE = '/proc/self/mountinfo';
 
-/** In the table's order; blanks and line ends in a path stand there as octal numbers. */
+/**
+ * The folders at which file systems begin, in the table's order. Blanks and line ends in a path stand there
+ * as octal numbers.
+ */
 export function* mountPointsIn(table: string): Generator<string> {
   for (const line of table.split('\n')) {
     const path = line.split(' ')[4];
@@ -13,7 +16,10 @@ export function* mountPointsIn(table: string): Generator<string> {
   }
 }
 
-/** Where the disk or share begins that a path lies on, as far as no link leads elsewhere. It asks none of them. */
+/**
+ * The folder at which the disk or share of a path begins, as far as no link leads elsewhere. No disk is asked
+ * for that.
+ */
 export function volumeOf(path: string): string {
   if (process.platform !== 'linux') return parse(path).root;
   const around = [...mountPointsIn(readFileSync(MOUNT_TABLE, 'utf8'))].filter((mount) =>

@@ -4,7 +4,10 @@ import { invalidRequest } from './requests';
 const MAX_LENGTH = 128;
 const MAX_PATTERNS = 32;
 
-/** One pattern for each choice in braces; empty stands for all names. Paths and classes are refused. */
+/**
+ * Makes one pattern for each choice in braces. An empty pattern stands for all names. Paths and character
+ * classes are refused.
+ */
 export function parseNamePattern(value: unknown): string[] {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
   if (typeof value !== 'string' || value.length > MAX_LENGTH || /[\\/[\]\0-\x1f]/.test(value))

@@ -16,9 +16,12 @@ const MAX_NAME_LENGTH = 255;
 
 const DRIVE_ROOT = /^[a-z]:\\/i;
 const SHARE_ROOT = /^\\\\([^\\ .][^\\]*)\\([^\\ .][^\\]*)/;
-/** Of a share, or of a drive. */
+/** The beginning of a long path, on a share or on a drive. */
 const LONG_PATH_PREFIX = /^\\\\\?\\(?:(unc\\)|(?=[a-z]:\\))/i;
-/** Also keeps out device names, whose prefixes hold "?" or begin a server name with a dot. */
+/**
+ * Characters that no path may hold. This also keeps out device names, whose prefixes hold "?" or begin a
+ * server name with a dot.
+ */
 const WINDOWS_FORBIDDEN = /[<>"|?*]/;
 const WINDOWS_RESERVED = /^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³])(?:\.|$)/i;
 const ENDS_WITH_SPACE_OR_DOT = /[ .]$/;
@@ -99,7 +102,7 @@ export function localFileErrorCode(error: unknown): LocalErrorCode {
 }
 
 function normalizeWindowsPath(value: string): string {
-  // One prefix and no second: what is left must be a plain path.
+  // Only one prefix is taken off, so that what is left must be a plain path.
   const plain = value
     .replaceAll('/', '\\')
     .replace(LONG_PATH_PREFIX, (_, share?: string) => (share ? '\\\\' : ''));

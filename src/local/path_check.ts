@@ -40,14 +40,17 @@ export async function checkLocalProfilePath(
     await ask(() => fileSystem.access(real, accessMode(kind, platform)));
     return real;
   } catch (error) {
-    // Whoever has gone learns nothing of the disk.
+    // After a cancel, nothing is told about the disk.
     signal.throwIfAborted();
     if (error instanceof LocalError) throw error;
     throw new LocalError(pathCheckCode(error), { cause: error });
   }
 }
 
-/** Anything else that Windows starts is a script, and goes through a command line of its own. */
+/**
+ * Whether Windows starts the file itself. Anything else that it starts is a script, and goes through a
+ * command line of its own.
+ */
 const isWindowsProgram = (path: string) => /\.exe$/i.test(path);
 
 function accessMode(kind: LocalPathKind, platform: LocalPlatform): number {
@@ -56,8 +59,8 @@ function accessMode(kind: LocalPathKind, platform: LocalPlatform): number {
 }
 
 /**
- * How a network folder or a disk answers that can't be reached any more. Windows has no name for most of
- * these. A fault of the program in their place would keep all profiles from being listed.
+ * Errors of a network folder or a disk that can't be reached any more. Windows has no name for most of these.
+ * If they counted as a fault of the program, no profile could be listed.
  */
 const UNREACHABLE = new Set([
   'EHOSTDOWN',

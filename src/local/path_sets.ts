@@ -3,7 +3,7 @@ import { posix, win32 } from 'node:path';
 import type { LocalPlatform } from '../types/local_profile';
 import { localFilePathKey } from './path';
 
-/** None of them is another one, or lies in one. Takes normal forms. */
+/** Whether no path is the same as another one, or lies in it. Takes paths in their normal form. */
 export function areApart(paths: readonly string[], platform: LocalPlatform): boolean {
   const keys = new Set(paths.map((path) => localFilePathKey(path, platform)));
   return (

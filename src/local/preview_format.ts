@@ -3,7 +3,7 @@ import { extname } from 'node:path';
 export interface LocalPreviewImage {
   kind: 'image';
   mimeType: 'image/png' | 'image/gif' | 'image/webp' | 'image/jpeg';
-  /** Of the canvas; neither is zero. */
+  /** The size of the canvas. Neither side is zero. */
   width: number;
   height: number;
 }
@@ -14,7 +14,7 @@ export type LocalPreviewFormat =
   | { kind: 'invalid' }
   /** Something that is never shown. */
   | { kind: 'unsupported' }
-  /** Nothing else, so that its bytes decide. */
+  /** None of the others, so that the bytes decide whether this is text. */
   | { kind: 'text' };
 
 const INVALID = { kind: 'invalid' } as const;
@@ -56,7 +56,10 @@ function png(head: Buffer): LocalPreviewFormat {
   return picture('image/png', head.readUInt32BE(16), head.readUInt32BE(20));
 }
 
-/** By the first chunk of a file, or any of those that hold a picture: its header and the start of its content. */
+/**
+ * Reads the size of a picture from the first chunk of a file, or from any other that holds a picture. It
+ * takes the chunk's header and the start of its content.
+ */
 export function webp(chunk: Buffer): LocalPreviewFormat {
   const kind = tag(chunk, 0, 4);
   if (kind === 'VP8X' && chunk.length >= 18)
@@ -73,7 +76,10 @@ export function webp(chunk: Buffer): LocalPreviewFormat {
 const END_OF_IMAGE = 0xd9;
 const START_OF_SCAN = 0xda;
 
-/** Goes from segment to segment until one tells the size; one beyond the head is as good as none. */
+/**
+ * Goes from segment to segment until one tells the size. A segment beyond the bytes that are given counts as
+ * missing.
+ */
 function jpeg(head: Buffer): LocalPreviewFormat {
   let position = 2;
   while (position + 4 <= head.length) {
@@ -94,7 +100,7 @@ function jpeg(head: Buffer): LocalPreviewFormat {
   return INVALID;
 }
 
-/** The others of this range are tables. */
+/** Whether a segment tells the size. The others of this range are tables. */
 const isFrameHeader = (marker: number) =>
   marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
 

@@ -39,7 +39,9 @@ export function readProcessStat(pid: number): ProcessStat | null {
   }
 }
 
-/** The file of its program, and the system call that it waits in; empty where the system doesn't tell. */
+/**
+ * The file of a process's program, and the system call that it waits in; empty where the system doesn't tell.
+ */
 export function readWaiting(pid: number): { program: string; call: string } {
   const attempt = (read: () => string) => {
     try {

@@ -3,12 +3,12 @@ import { realpath } from 'node:fs/promises';
 import { systemPath, textOfPath } from '../common/byte_names';
 import { normalizeLocalFilePath } from './path';
 
-/** Where a path leads, by whatever links. */
+/** The path that all links on the way lead to. */
 export async function realPathOf(path: string): Promise<string> {
   return spelled(await realpath(systemPath(path), 'buffer'));
 }
 
-/** For the helper, which has its process for itself. */
+/** Does the same without waiting, for the helper, which has its process for itself. */
 export function realPathSync(path: string): string {
   return spelled(realpathSync.native(systemPath(path), 'buffer'));
 }

@@ -14,7 +14,7 @@ export function requireOneOf<const T extends string | number>(value: unknown, ch
   return choice;
 }
 
-/** One that JSON carries exactly. */
+/** Takes a whole number that JSON carries exactly. */
 export function requireWholeNumber(value: unknown, least = 0, most = Number.MAX_SAFE_INTEGER): number {
   if (!Number.isSafeInteger(value) || Number(value) < least || Number(value) > most) throw invalidRequest();
   return Number(value);

@@ -1,4 +1,4 @@
-/** What the program and its helper both go by. */
+/** Limits of a search, which hold for the program and its helper. */
 
 /** Larger files are no texts that somebody searches. */
 export const SEARCHED_FILE_BYTES = 2 * 1024 * 1024;

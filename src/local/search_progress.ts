@@ -1,6 +1,6 @@
 import type { LocalFileSearchProgress } from '../types/local_file_search';
 
-/** Of a search that has only begun. */
+/** The progress of a search that has only begun. */
 export function newSearchProgress(): LocalFileSearchProgress {
   return {
     results: [],

@@ -28,10 +28,10 @@ export function decodeLocalPreviewText(bytes: Uint8Array, partial = false): Loca
 /** Whether the text comes back as it is when it has been written to a file. */
 export const isPlainText = (text: string) => text.isWellFormed() && !BINARY.test(text);
 
-/** Takes a few milliseconds. */
+/** Characters that are looked at in one go, which takes a few milliseconds. */
 const PIECE = 1024 * 1024;
 
-/** The same for a text of some length: in pieces, so that other work gets its turns. */
+/** Like `isPlainText`, but in pieces, so that other work gets its turns during a long text. */
 export async function isLongTextPlain(text: string): Promise<boolean> {
   for (let at = 0; at < text.length; at += PIECE) {
     if (BINARY.test(text.slice(at, at + PIECE))) return false;

@@ -1,12 +1,15 @@
 import type { Stats } from 'node:fs';
 import { TransferError } from '../common/transfer_error';
 
-/** The root and so many levels, less one, below it. */
+/** Most levels of folders in a tree, the root included. */
 export const MOST_LEVELS = 128;
 const MAX_NAME_LENGTH = 256;
 const MAX_PATH_LENGTH = 8192;
 
-/** Of a name or a path in a folder. A line break in one is no reason to refuse the whole folder. */
+/**
+ * Fails for a name that is too long, empty or holds a zero byte. A line break is no reason to refuse the
+ * whole folder.
+ */
 export function checkedName(name: string): string {
   return checkedLength(name, MAX_NAME_LENGTH);
 }
@@ -23,10 +26,10 @@ function checkedLength(text: string, maximum: number): string {
 
 export interface NodeMetadata {
   mode: number;
-  /** Null of a directory: the names in it say more than its own size and time. */
+  /** Size and time are null for a directory: the names in it say more than these. */
   size: number | null;
   modified: number | null;
-  /** What only this machine tells. */
+  /** Device and inode are only known of files on this machine. */
   device?: number;
   inode?: number;
 }
@@ -37,7 +40,9 @@ export const localMetadata = (found: Stats): NodeMetadata => ({
   inode: found.ino,
 });
 
-/** The access time isn't part of it, since looking at a tree changes that. */
+/**
+ * What shows that a file has changed. The access time isn't part of it, since looking at a tree changes that.
+ */
 export const contentOf = (
   found: { isDirectory(): boolean; mode: number; size: number },
   modified: number,
@@ -47,7 +52,10 @@ export const contentOf = (
   modified: found.isDirectory() ? null : modified,
 });
 
-/** A file that only got longer, such as a log, can be sent up to the length that it had. */
+/**
+ * Whether the old content has changed. A file that only got longer, such as a log, can be sent up to the
+ * length that it had.
+ */
 export function isRewritten(before: NodeMetadata, now: NodeMetadata): boolean {
   if (before.inode !== now.inode || before.device !== now.device) return true;
   const size = before.size ?? 0;

@@ -1,4 +1,4 @@
-/** What of a folder a disk can't hold: a memory stick knows no links, and not every name. */
+/** Finds what a disk can't hold of a folder: a memory stick knows no links, and not every name. */
 import {
   closeSync,
   lstatSync,
@@ -17,16 +17,19 @@ import type { FoundNode } from './local_tree';
 export type Unfit = 'name refused' | 'names alike' | 'links refused' | 'too large';
 
 export interface UnfitRequest {
-  /** On the disk that is meant. */
+  /** A folder on the disk that is meant. */
   folder: string;
   nodes: Pick<FoundNode, 'inTree' | 'kind' | 'size'>[];
 }
 
-/** By this Linux knows the older kind of memory sticks. */
+/** The number by which Linux knows the file system of older memory sticks. */
 const FAT = 0x4d44;
 const MOST_BYTES_ON_FAT = 4 * 1024 ** 3 - 1;
 
-/** By their paths in the tree. What is in a folder that doesn't fit goes unsaid. */
+/**
+ * Gives the path in the tree of each node that doesn't fit. What is in such a folder isn't listed for that
+ * alone.
+ */
 export function findUnfit({ folder, nodes }: UnfitRequest): [inTree: string, reason: Unfit][] {
   const trial = mkdtempSync(join(folder, '.kv-'));
   try {
@@ -59,7 +62,8 @@ export function tryDisk(
     makeFile(path);
     ignoresCase = lstatSync(pathTo('CASE'), { throwIfNoEntry: false }) !== undefined;
   });
-  // Whatever is wrong with such a disk, the first file says so.
+  // When not even this file can be made, something else is wrong with the disk, and the first real file says
+  // what.
   if (!takesFiles) return () => null;
   const takesLinks = canMake('link', (path) => symlinkSync('.', path));
   const mostBytes = statfsSync(pathTo('.')).type === FAT ? MOST_BYTES_ON_FAT : Number.POSITIVE_INFINITY;

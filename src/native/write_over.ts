@@ -13,7 +13,7 @@ export interface Overwriting {
   /** Open files: the new content, and the old file that gets it. */
   from: number;
   to: number;
-  /** Of the old file. */
+  /** Path of the old file. */
   path: string;
   /** Gives the new content another name in the old one's folder. */
   putBeside(name: string): void;
@@ -36,7 +36,7 @@ export async function writeOver(
   try {
     await writeInto(from, to, breathe);
   } catch (error) {
-    // Then it is still needed.
+    // The new content is still needed to finish the file.
     if (error instanceof HalfWritten) throw error;
     remove(name);
     beside.forget(content);
@@ -52,7 +52,7 @@ class HalfWritten extends LocalError {
   }
 }
 
-/** Begins with what needs new room, so that a full disk costs nothing of the old content. */
+/** Writes the part first that needs new room, so that a full disk costs nothing of the old content. */
 export async function writeInto(from: number, to: number, breathe: () => Promise<void>): Promise<void> {
   const { size } = fstatSync(from);
   const { size: oldSize, mode } = fstatSync(to);
@@ -66,7 +66,7 @@ export async function writeInto(from: number, to: number, breathe: () => Promise
   try {
     await copyPart(from, to, { start: 0, end: Math.min(size, oldSize) }, breathe);
     ftruncateSync(to, size);
-    // The system takes special ones from a file that is written to. Only its owner can give them back.
+    // The system takes special rights from a file that is written to. Only its owner can give them back.
     unlessRefused(() => fchmodSync(to, mode & ALL_RIGHTS));
     fsyncSync(to);
   } catch {

@@ -12,7 +12,7 @@ const waitid = library.func('int waitid(int kind, unsigned int id, _Out_ uint8_t
 const waitpid = library.func('int waitpid(int pid, void *status, int options)');
 const pipe = isLinux
   ? library.func('int pipe2(int *ends, int flags)')
-  : // There no process gets a file that it isn't given.
+  : // On macOS, no process gets a file that it isn't given.
     library.func('int pipe(int *ends)');
 
 const PR_SET_CHILD_SUBREAPER = 36;

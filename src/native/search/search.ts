@@ -132,7 +132,10 @@ class Walk {
     return shown;
   }
 
-  /** Never run. What can't be told is left out: it may be hidden. */
+  /**
+   * Leaves out entries with the attribute "hidden", and those whose attributes can't be read, since they may
+   * have it. Untested: this has never run.
+   */
   #withoutAttribute(folder: Folder, entries: Dirent[]): Dirent[] {
     const paths = entries.map(({ name }) => join(folder.path, name));
     const words = this.platform.readAttributes(paths);
@@ -215,7 +218,7 @@ class Walk {
     return this.#find(this.#shown(name), 0) >= 0;
   }
 
-  /** As people read it: one from an older system has other bytes. */
+  /** The name as people read it. Names from older systems are stored in another encoding. */
   #shown(name: string): string {
     return shownName(name, this.request.language);
   }
@@ -229,7 +232,7 @@ class Walk {
   }
 }
 
-/** A link is no folder to search: it would lead somewhere else tomorrow. */
+/** A link is refused: it would lead somewhere else tomorrow. */
 function openRoot(requested: string): Folder {
   const info = lstatSync(systemPath(requested), { bigint: true });
   if (info.isSymbolicLink()) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
@@ -245,7 +248,7 @@ function requireInPlace({ path, info }: Folder): void {
   if (!isSame || realPathSync(path) !== path) throw new LocalError('LOCAL_FILE_CHANGED');
 }
 
-/** Windows has no mode. */
+/** The mode is left out on Windows, which has none. */
 function identityOf({ dev, ino, mode }: BigIntStats): NodeIdentity {
   const identity = { device: String(dev), inode: String(ino) };
   return IS_WINDOWS ? identity : { ...identity, mode: String(mode) };

@@ -9,11 +9,11 @@ import type { Pin } from '../pinned_folder';
 import type { FindText } from './find_lines';
 import type { SearchReport } from './report';
 
-/** All files of one search together. */
+/** Most bytes that one search reads, from all files together. */
 const TOTAL_BYTES = 256 * 1024 * 1024;
-/** Enough to tell that a large file is no text. */
+/** The beginning of a file, which is enough to tell that a large one isn't text. */
 const FIRST_BYTES = 64 * 1024;
-/** By which it is told what a file is. */
+/** The part of a file that is looked at to tell what kind it is. */
 const HEAD_BYTES = 256 * 1024;
 
 /** Reads the text files of one search. */
@@ -27,7 +27,7 @@ export class TextFiles {
     private readonly find: FindText,
   ) {}
 
-  /** Null when the file is passed by, which the report then says. */
+  /** Null when the file is passed by, which is noted in the report. */
   read(folder: Pin, name: string): { text: string; info: BigIntStats } | null {
     const file = folder.open(name);
     try {
@@ -69,7 +69,10 @@ export class TextFiles {
     return textToSearch(whole, this.language, (reading) => this.find(reading, 0) >= 0);
   }
 
-  /** Everything up to the end, of which the part before the start is there already. */
+  /**
+   * Reads the file's bytes from `start` to `end` and gives all up to there. Those before `start` have been
+   * read already.
+   */
   #fill(file: number, start: number, end: number): Buffer {
     for (let position = start; position < end; ) {
       const length = readSync(file, this.#bytes, position, end - position, position);

@@ -7,9 +7,11 @@ import type { TransferRequest } from './messages';
 import { lookUp, Place, type Workplace } from './place';
 import type { FoundNode, SourceNode } from './scan';
 
-/** As many calls as the helper's threads make side by side. */
+/** Files that are copied at once: as many as the helper's threads work on side by side. */
 const AT_ONCE = 16;
-/** So little that even a slow disk has it before somebody takes the silence for a hung one. */
+/**
+ * Most bytes that are copied at once. Even a slow disk has so little before its silence is taken for a fault.
+ */
 const BYTES_AT_ONCE = 1024 * 1024;
 
 const flush = promisify(fsync);
@@ -20,13 +22,13 @@ const flush = promisify(fsync);
  * each is proved and gets its name, or fails, as any other.
  */
 export class CopiesAhead implements Disposable {
-  /** By the id of the file's item. */
+  /** Each copy under the id of its file's item. */
   readonly #copies = new Map<string, FileCopy>();
   readonly #places: Map<string, number>;
 
   constructor(
     private readonly hold: HoldFolder,
-    /** All that goes into the folder, in its order. */
+    /** All that goes into the folder, in the order in which it is put there. */
     private readonly nodes: SourceNode[],
     private readonly to: Workplace,
     private readonly operation: TransferRequest['operation'],
@@ -34,7 +36,7 @@ export class CopiesAhead implements Disposable {
     this.#places = new Map(nodes.map(({ itemId }, place) => [itemId, place]));
   }
 
-  /** Null for a file that has to be copied now. */
+  /** The copy that was written ahead; null for a file that has to be copied now. */
   async take({ itemId }: SourceNode): Promise<FileCopy | null> {
     if (this.#copies.size === 0) await this.#write(this.#filesFrom(itemId));
     const copy = this.#copies.get(itemId) ?? null;
@@ -49,7 +51,8 @@ export class CopiesAhead implements Disposable {
     for (const node of this.nodes.slice(start, start + AT_ONCE)) {
       const { found, errorCode } = node;
       if (!found?.info.isFile() || errorCode || lookUp(this.to, basename(node.path))) continue;
-      // One of its other names may be there when its turn comes.
+      // Another name of the file may be there when its turn comes. Then it isn't copied, but gets a second
+      // name.
       if (this.operation === 'move' && found.info.nlink > 1n) continue;
       room -= Number(found.info.size);
       if (room < 0) break;
@@ -72,7 +75,7 @@ export class CopiesAhead implements Disposable {
       await copy.write(this.operation, () => undefined);
       await flush(copy.part.descriptor);
     } catch {
-      // It is copied again in its turn, which then tells what is wrong.
+      // The file is copied again in its turn, which then tells what is wrong.
       this.#copies.get(file.itemId)?.[Symbol.dispose]();
       this.#copies.delete(file.itemId);
     }

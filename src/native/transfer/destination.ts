@@ -14,13 +14,13 @@ const MAX_COPIES_OF_NAME = 1000;
 /** Where a file or folder goes. */
 export interface Destination {
   name: string;
-  /** What has the name, and is replaced or merged. */
+  /** What has the name already, and is replaced or merged. */
   existing: BigIntStats | null;
-  /** Null where nothing stood in the way. */
+  /** Null when nothing stood in the way. */
   decision: LocalTransferDecision | null;
 }
 
-/** Follows the policy, or asks the person, where the name is taken. */
+/** Chooses a name. When it is taken, the policy or the person decides. */
 export async function chooseDestination(
   { path, info, operation }: { path: string; info: BigIntStats; operation: TransferRequest['operation'] },
   place: Workplace,
@@ -33,7 +33,7 @@ export async function chooseDestination(
   const isAtHome = await place.isPathOf(name, path);
   const isItself = isAtHome || (existing.ino === info.ino && existing.dev === info.dev);
   const isAsked = policy === 'ask' || policy === 'overwrite';
-  // Whoever pastes into the same folder wants a second one.
+  // Somebody who pastes into the same folder wants a second copy.
   if (isAtHome && isAsked && operation === 'copy') return beside(place, name, info);
   if (isItself && isAsked) return { name, existing, decision: 'skip' };
 
@@ -55,7 +55,7 @@ const beside = (place: Place, name: string, info: BigIntStats): Destination => (
   decision: 'keep-both',
 });
 
-/** A file that is protected keeps its content, also where its folder would let it be replaced. */
+/** Fails for a file that is write-protected, even when its folder would let it be replaced. */
 export function requireReplaceable(place: Place, name: string, existing: BigIntStats): void {
   requireNode(place.folder.lstat(name), versionOf(existing));
   if (existing.isSymbolicLink()) return;
@@ -70,7 +70,10 @@ function conflictKind(source: BigIntStats, existing: BigIntStats) {
   return isSameKind ? 'file' : 'type-mismatch';
 }
 
-/** "name (1).txt" and so on. It isn't reserved: who takes it meanwhile keeps it. */
+/**
+ * Finds a free name: "name (1).txt" and so on. It isn't reserved: another program that takes it meanwhile
+ * keeps it.
+ */
 function freeName(place: Place, name: string, isFile: boolean): string {
   const extension = isFile ? extname(name) : '';
   const stem = name.slice(0, name.length - extension.length);

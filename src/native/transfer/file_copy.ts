@@ -10,7 +10,7 @@ import type { Place } from './place';
 import type { FoundNode } from './scan';
 
 const CHUNK_BYTES = 256 * 1024;
-/** Smaller ones cost more calls than they save room. */
+/** Holes from this size on are kept. Smaller ones cost more calls than they save room. */
 const HOLE_BYTES = 64 * 1024;
 const HOLE = Buffer.alloc(HOLE_BYTES);
 /**
@@ -48,7 +48,10 @@ export class FileCopy implements Disposable {
     }
   }
 
-  /** Tells of each piece. What it has written isn't on the disk yet. A move keeps all that the other disk can hold. */
+  /**
+   * Copies the content, and calls `onPiece` after each piece. What is written isn't on the disk yet. A move
+   * also keeps all else that belongs to the file, as far as the other disk can hold it.
+   */
   async write(operation: Operation, onPiece: (bytes: number) => Promise<void> | void): Promise<void> {
     const { original, part, first } = this;
     this.digest = await copyContent(original, part, Number(first.size), onPiece);
@@ -61,8 +64,8 @@ export class FileCopy implements Disposable {
   }
 
   /**
-   * Whatever was copied must still be there when the copy gets its name. A move takes nothing away that isn't copied,
-   * so that for one the file must also not have grown.
+   * Called before the copy gets its name: all that was copied must still be there. For a move, the file must
+   * also not have grown, because a move deletes nothing that isn't copied.
    */
   async requireSource(from: Place, name: string, operation: Operation, ledger: Ledger): Promise<void> {
     const { original, first } = this;
@@ -77,19 +80,22 @@ export class FileCopy implements Disposable {
     if ((await digestOf(this.part, ledger)) !== this.digest) throw changed();
   }
 
-  /** What lies under its name in the private folder goes, were it the file that it has replaced. */
+  /**
+   * Deletes what lies under the copy's name in the private folder, even if that is the file that the copy has
+   * replaced.
+   */
   [Symbol.dispose](): void {
     this.original[Symbol.dispose]();
     this.part[Symbol.dispose]();
     try {
       this.work.unlink(this.name);
     } catch {
-      // It has got its name.
+      // The copy has got its final name.
     }
   }
 }
 
-/** Answers the digest of what it has copied. */
+/** Copies the content, and gives the digest of what was copied. */
 async function copyContent(
   from: HeldFile,
   to: HeldFile,
@@ -105,7 +111,8 @@ async function copyContent(
     hash.update(chunk.subarray(0, length));
     for (let done = 0; done < length; ) {
       const block = chunk.subarray(done, Math.min(done + HOLE_BYTES, length));
-      // A disk image is mostly holes, and would fill a disk that it fits on.
+      // Blocks of zeros aren't written: a disk image is mostly holes, and would else fill a disk that it fits
+      // on.
       const written = block.equals(HOLE.subarray(0, block.length))
         ? block.length
         : writeSync(to.descriptor, block, 0, block.length, copied + done);
@@ -119,7 +126,7 @@ async function copyContent(
   return hash.digest('hex');
 }
 
-/** Learns from each piece how much the disk takes in the time. */
+/** Learns from each flush how much the disk takes in `FLUSH_MS`, and flushes again after that much. */
 function flushing(file: number): (written: number) => void {
   let waiting = 0;
   let limit = FIRST_FLUSH_BYTES;
@@ -133,7 +140,7 @@ function flushing(file: number): (written: number) => void {
   };
 }
 
-/** Of its first `size` bytes, or as many as there are. */
+/** The digest of the file's first `size` bytes, or of as many as there are. */
 async function digestOf(file: HeldFile, ledger: Ledger, size = Number.POSITIVE_INFINITY): Promise<string> {
   const hash = createHash('sha256');
   const chunk = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, Number(file.info.size) + 1));

@@ -13,7 +13,7 @@ import {
 
 const PARTIAL_BYTES = 16 * 1024;
 
-/** What a transfer has done so far, and what of it may lie about half done. */
+/** Notes what a transfer has done so far, and what may lie about half done. */
 export class Ledger {
   private readonly partialFiles = new Set<string>();
   readonly beside = new BesideNotes(() => this.tell());
@@ -37,14 +37,14 @@ export class Ledger {
     await this.tell();
   }
 
-  /** A folder that was to move whole goes name by name. */
+  /** Called when a folder that was to move whole has to go name by name, so that its files count as well. */
   addTotals(files: number, bytes: number): void {
     if (!this.totals) return;
     this.totals.totalFiles += files;
     this.totals.totalBytes += bytes;
   }
 
-  /** A file has another size than when it was counted. */
+  /** Called when a file has another size than when it was counted. */
   changeTotal(bytes: number): void {
     if (this.totals) this.totals.totalBytes += bytes;
   }
@@ -65,7 +65,7 @@ export class Ledger {
     this.partialFiles.add(path);
   }
 
-  /** At the path, or in the folder there. */
+  /** Whether something half done lies at the path, or in the folder there. */
   hasPartialIn(path: string): boolean {
     return [...this.partialFiles].some((partial) => partial === path || partial.startsWith(path + sep));
   }
@@ -74,13 +74,13 @@ export class Ledger {
     this.partialFiles.delete(path);
   }
 
-  /** Belongs between any two things that take their time: news go out, and a cancel comes in. */
+  /** Belongs between any two steps that take their time: it sends news, and fails after a cancel. */
   async breathe(): Promise<void> {
     await this.tellIfDue();
     this.requireWanted();
   }
 
-  /** For what must not stop halfway. */
+  /** Sends news without looking for a cancel, during work that must not stop halfway. */
   async tellIfDue(): Promise<void> {
     if (this.progress.isDue) await this.tell();
   }

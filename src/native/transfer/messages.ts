@@ -8,34 +8,34 @@ import type {
   LocalTransferProgress,
 } from '../../types/local_transfer';
 
-/** What the record of a transfer says of its files; the others are counted. */
+/** Room that the record of a transfer has for single files. All others are only counted. */
 export const ITEMS_BYTES = 64 * 1024;
 
 export const itemBytes = (item: LocalTransferItem): number => Buffer.byteLength(JSON.stringify(item));
 
 export interface TransferRequest {
   operation: 'copy' | 'move';
-  /** In their normal form, none of them in another one. */
+  /** Paths in their normal form, of which none lies in another one. */
   sourcePaths: string[];
   targetPath: string;
   conflictPolicy: LocalTransferConflictPolicy;
-  /** All that is left to do of the request, which has been tried before. */
+  /** Given when the request has been tried before: all that is left to do of it. */
   left?: LeftItem[] | undefined;
 }
 
 export type LeftItem = Pick<LocalTransferItem, 'sourcePath' | 'targetPath' | 'errorCode'>;
 
-/** The target has the name already. */
+/** Asked when something in the target folder has the name already. */
 export type LocalTransferQuestion = Omit<LocalTransferConflict, 'conflictId'>;
 export type LocalTransferAnswer = 'overwrite' | 'skip' | 'keep-both';
 
-/** How far it has come; of the items only those that are new. */
+/** How far a transfer has come. Of its items, only those are told that are new. */
 export interface TransferStep extends Omit<LocalTransferProgress, 'items'> {
-  /** What didn't simply go well, as far as the record has room for it. */
+  /** The items that didn't simply go well, as far as the record has room for them. */
   newItems: LocalTransferItem[];
-  /** Old paths and new ones, of a folder that went whole only its own. */
+  /** The old and the new path of all that has moved. A folder that went whole has only its own. */
   moved: [from: string, to: string][];
-  /** All that lies beside somebody's files now, or is about to. */
+  /** All temporary files that lie beside somebody's files now, or are about to. */
   beside: FileBeside[];
 }
 

@@ -9,7 +9,10 @@ import type { Ledger } from './ledger';
 import { nodeKey, type Workplace } from './place';
 import { flat, type SourceNode } from './scan';
 
-/** In which every system counts what a file takes on its disk; one with holes takes less than it holds. */
+/**
+ * The unit in which every system counts how much of its disk a file takes. A file with holes takes less than
+ * it holds.
+ */
 const BLOCK_BYTES = 512n;
 
 const CODES: Record<Unfit, LocalTransferErrorCode> = {
@@ -23,7 +26,7 @@ const CODES: Record<Unfit, LocalTransferErrorCode> = {
 export const bytesOnDisk = ({ size, blocks }: { size: bigint; blocks: bigint }): bigint =>
   blocks * BLOCK_BYTES < size ? blocks * BLOCK_BYTES : size;
 
-/** Notes with each node of some folders why it can't lie in another one, which is on another disk. */
+/** Notes with each node why it can't lie on the other disk, if it can't. */
 export async function noteUnfit(tops: SourceNode[], to: Workplace, ledger: Ledger): Promise<void> {
   const work = await to.work();
   const reasonAgainst = tryDisk((name) => work.pathTo(name));
@@ -41,7 +44,10 @@ export async function noteUnfit(tops: SourceNode[], to: Workplace, ledger: Ledge
   }
 }
 
-/** Whether a folder has room for some nodes with all that is in them, under these names. What they replace there goes. */
+/**
+ * Whether a folder has room for some nodes with all that is in them, under these names. The room of what they
+ * replace counts as free.
+ */
 export function hasRoom(tops: { node: SourceNode; name: string }[], to: Workplace): boolean {
   const room = roomIn(to.folder.pathTo('.'));
   if (!room) return true;

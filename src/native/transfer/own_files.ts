@@ -2,11 +2,13 @@ import type { BigIntStats } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { nodeKey, type Workplace } from './place';
 
-/** What a transfer has put in place: nothing of it may make room for a later file of the same name. */
+/**
+ * Remembers what a transfer has put in place. None of it may be replaced by a later file of the same name.
+ */
 export class OwnFiles {
   readonly #nodes = new Set<string>();
   readonly #folders = new Set<string>();
-  /** By what they are without the case of their letters. */
+  /** All paths, found by their form in small letters. */
   readonly #paths = new Map<string, string[]>();
 
   add(path: string, info: BigIntStats): void {
@@ -15,7 +17,7 @@ export class OwnFiles {
     this.#paths.set(alike, [...(this.#paths.get(alike) ?? []), path]);
   }
 
-  /** With all that is in it. */
+  /** Adds a folder with all that is in it. */
   addWhole(path: string): void {
     this.#folders.add(path);
   }

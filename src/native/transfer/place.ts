@@ -28,8 +28,8 @@ export class Place implements Disposable {
 }
 
 /**
- * A folder in which a transfer changes names. What comes and what goes lies meanwhile in a private folder inside, which
- * ends with it.
+ * A folder in which a transfer changes names. New and old files lie meanwhile in a private folder inside,
+ * which is deleted at the end.
  */
 export class Workplace extends Place {
   #work: { name: string; folder: HeldFolder } | null = null;
@@ -72,13 +72,16 @@ export class Workplace extends Place {
     return this.#work !== null && lookUp(this, this.#work.name.toUpperCase()) !== null;
   }
 
-  /** Free in the private folder. */
+  /** A name that is free in the private folder. */
   newName(): string {
     this.#names += 1;
     return String(this.#names);
   }
 
-  /** Something in the private folder is somebody's own, and had a name in this one. */
+  /**
+   * Keeps the private folder, because something in it is somebody's own. `original` is the name that it had
+   * in this folder.
+   */
   async keep(name: string, original: string): Promise<void> {
     if (!this.#work) return;
     this.#isKept = true;
@@ -91,7 +94,7 @@ export class Workplace extends Place {
     });
   }
 
-  /** The private folder goes. */
+  /** Deletes the private folder, unless it has to be kept. */
   close(): void {
     if (!this.#work) return;
     if (!this.#isKept) this.#remove(this.#work);
@@ -110,7 +113,7 @@ export class Workplace extends Place {
       rmdirSync(this.folder.pathTo(name));
       this.beside.forget(join(this.path, name));
     } catch {
-      // The program knows of it, and removes it the next time that it starts.
+      // The program knows of the folder, and removes it the next time that it starts.
     }
   }
 }
@@ -132,7 +135,7 @@ export function versionOf({ dev, ino, mode, size, mtimeNs, ctimeNs }: BigIntStat
 /** Tells each file of this machine from every other one. */
 export const nodeKey = ({ dev, ino }: BigIntStats) => `${dev}:${ino}`;
 
-/** Null when the name is free. Of the node itself, when it is a link. */
+/** Describes what has a name, and null when the name is free. Links aren't followed. */
 export function lookUp({ folder }: Place, name: string): BigIntStats | null {
   try {
     return folder.lstat(name);
@@ -142,7 +145,9 @@ export function lookUp({ folder }: Place, name: string): BigIntStats | null {
   }
 }
 
-/** A folder that was moved away is held all the same, but the person means the one at the path. */
+/**
+ * Fails when the folder was moved away. It is held all the same, but the person means the one at the path.
+ */
 export function requireInPlace({ path, info }: Place): void {
   const present = lstatSync(systemPath(path), { bigint: true });
   if (present.ino !== info.ino || present.dev !== info.dev) throw changed();

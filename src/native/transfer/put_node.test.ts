@@ -1,4 +1,6 @@
-/** In this process, where the bad moment can be had in which somebody else is at work. */
+/**
+ * Runs in this process, so that the tests can act at the bad moments at which somebody else may be at work.
+ */
 import {
   appendFileSync,
   lstatSync,
@@ -19,7 +21,7 @@ import { Ledger } from './ledger';
 import { versionOf, Workplace } from './place';
 import { NodePutter } from './put_node';
 
-/** Is copied in two pieces. */
+/** Long enough to be copied in two pieces. */
 const TEXT = 'line\n'.repeat(80_000);
 
 const home = process.cwd();
@@ -36,7 +38,7 @@ afterEach(() => {
 
 const at = (name: string) => join(folder, name);
 
-/** Each is called once, when the helper has come so far. */
+/** Each function is called once, when the helper has come so far. */
 interface Moments {
   firstPiece?: () => void;
   inPlace?: () => void;

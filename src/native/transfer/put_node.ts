@@ -23,12 +23,12 @@ export interface PutRequest {
 }
 
 const NS_IN_MS = 1_000_000n;
-/** Twice as long as Linux lets a change wait for its disk. */
+/** After this time, a change is on the disk for sure. It is twice as long as Linux lets a change wait. */
 const LONGEST_UNWRITTEN_MS = 60_000;
-/** By so much a file may have changed later than its disk says. */
+/** A file may have changed this much later than its disk says. */
 const CLOCK_STEP_MS = 20;
 
-/** The copy of a file that has several names, which it gets on the other disk, too. */
+/** The copy of a file that has several names. On the other disk it gets all of them, too. */
 interface SharedCopy {
   folder: string;
   name: string;
@@ -38,9 +38,9 @@ interface SharedCopy {
 
 /** Copies and moves single files and links. */
 export class NodePutter {
-  /** By the original, see `nodeKey`. */
+  /** Each of these copies, under the `nodeKey` of its original. */
   readonly #shared = new Map<string, SharedCopy>();
-  /** All that had changed on the target's disk until then is durable. */
+  /** All that had changed on the target's disk before this time is durable. */
   #flushedAt = 0;
 
   constructor(
@@ -49,12 +49,12 @@ export class NodePutter {
     private readonly ledger: Ledger,
   ) {}
 
-  /** `ahead` is the copy, where it has been written and flushed ahead of its turn. */
+  /** `ahead` is the copy, if one has been written and flushed ahead of the file's turn. */
   async putFile(request: PutRequest, ahead: FileCopy | null): Promise<void> {
     const { node, from, to, destination } = request;
     const { ledger, operation } = this;
     const { name, existing } = destination;
-    // Refused, if ever, before anything is copied.
+    // This makes the private folder. If it is refused, that is known before anything is copied.
     if (operation === 'move') await from.work();
     if ((await this.#putItself(request)) || (await this.#putOtherName(request))) return;
     using copy = ahead ?? (await this.#copy(request));
@@ -81,7 +81,7 @@ export class NodePutter {
     await removeOriginal(request, first, put);
   }
 
-  /** Made anew, since a link has no content that could be half there. */
+  /** Makes the link anew, since it has no content that could be half there. */
   async putLink(request: PutRequest): Promise<void> {
     const { node, from, to, destination } = request;
     const { info } = node.found;
@@ -96,8 +96,8 @@ export class NodePutter {
   }
 
   /**
-   * Of a move on one disk: the file itself takes the place of an older one. False where it has to be copied, since it would
-   * belong to others, or one of the two has more names.
+   * In a move on one disk, puts the file itself in the place of an older one. False when it has to be copied,
+   * because the two have different owners or one of them has several names.
    */
   async #putItself({ node, from, to, destination }: PutRequest): Promise<boolean> {
     const { name, existing } = destination;
@@ -119,7 +119,7 @@ export class NodePutter {
     }
     using file = work.open(part);
     const { ino, mode, size } = file.info;
-    // What is older the system has written by itself.
+    // Older changes have been written to the disk by the system itself.
     const now = Date.now();
     if (changedMs > Math.max(now - LONGEST_UNWRITTEN_MS, this.#flushedAt - CLOCK_STEP_MS)) {
       to.folder.syncDisk();
@@ -142,7 +142,10 @@ export class NodePutter {
     return true;
   }
 
-  /** False where the file has to be copied. */
+  /**
+   * Gives a name to the copy that was made of the same file under another name. False when the file has to be
+   * copied.
+   */
   async #putOtherName(request: PutRequest): Promise<boolean> {
     const { node, from, to, destination } = request;
     const shared = this.#shared.get(nodeKey(node.found.info));
@@ -162,7 +165,7 @@ export class NodePutter {
     return true;
   }
 
-  /** For an old file that has other names, or an owner whom this user can't give the copy. */
+  /** Writes into the old file, which has other names, or an owner whom this user can't give to the copy. */
   async #writeOver(copy: FileCopy, to: Workplace, name: string, existing: BigIntStats): Promise<void> {
     const { folder, path } = to;
     const work = await to.work();
@@ -179,7 +182,7 @@ export class NodePutter {
     await writeOver(files, this.ledger.beside, () => this.ledger.tellIfDue());
   }
 
-  /** It may have become longer or shorter since all was counted. */
+  /** Corrects the total, since the file may have become longer or shorter after it was counted. */
   #recount({ found }: FoundNode, { first }: FileCopy): void {
     this.ledger.changeTotal(Number(first.size - found.info.size));
   }
@@ -204,14 +207,17 @@ export class NodePutter {
   }
 }
 
-/** False for a file with several names, and where this user may not give the copy the same owner. */
+/**
+ * Gives the copy the owner, rights and attributes of the old file. False when that has several names, or this
+ * user may not give the copy the same owner.
+ */
 function becomesLike(copy: FileCopy, to: Workplace, name: string, existing: BigIntStats): boolean {
   if (existing.nlink > 1n) return false;
   using old = to.folder.open(name);
   return copy.part.becomeLike(old);
 }
 
-/** Looks at what has been put in its place first, so that there always is one of them. */
+/** Removes what has been moved. Looks at its copy first, so that there always is one of them. */
 async function removeOriginal(
   { node, from, to, destination }: PutRequest,
   original: BigIntStats,

@@ -1,16 +1,16 @@
-/** How a transfer gives what it has made in a private folder its name, and takes away what it has moved. */
+/** How a transfer names what it has made in a private folder, and removes what it has moved. */
 import { displace, LeftAside } from '../displace';
 import type { HeldFolder } from '../held_folder';
 import { type NodeVersion, requireContent, requireNode } from '../identity';
 import type { Destination } from './destination';
 import { requireInPlace, versionOf, type Workplace } from './place';
 
-/** An older file is replaced whole or not at all. */
+/** Gives something in the private folder its name. An older file is replaced whole or not at all. */
 export async function putUnderName(
   to: Workplace,
   part: string,
   { name, existing }: Destination,
-  /** It comes from the target's own disk, which keeps the order of such changes. */
+  /** True for a file from the target's own disk, which keeps the order of such changes. */
   { isOneDisk = false } = {},
 ): Promise<void> {
   const { folder } = to;
@@ -34,7 +34,10 @@ export async function putUnderName(
   }
 }
 
-/** Whoever has taken the name in the last moment gets it back, and so does the original when its copy has gone. */
+/**
+ * Removes a node that was moved. A file that somebody else has put there at the last moment gets its name
+ * back, and so does the original when its copy has gone.
+ */
 export async function removeMoved(
   from: Workplace,
   name: string,
@@ -55,7 +58,7 @@ export async function removeMoved(
     try {
       work.rename(aside, name, folder);
     } catch {
-      // Yet another one has the name by now.
+      // Yet another file has the name by now.
       await from.keep(aside, name);
     }
     throw error;

@@ -16,7 +16,7 @@ import type { Ledger } from './ledger';
 import type { TransferRequest } from './messages';
 import { Place, versionOf } from './place';
 
-/** What the helper can keep in mind. */
+/** Most nodes that the helper can keep in memory. */
 const MAX_NODES = 200_000;
 const MAX_DEPTH = 128;
 const USER = BigInt(process.geteuid?.() ?? 0);
@@ -24,13 +24,16 @@ const USER = BigInt(process.geteuid?.() ?? 0);
 /** A file, link or folder that is to be copied, as it was found. */
 export interface SourceNode {
   itemId: string;
-  /** Through no link. */
+  /** A path without links on the way. */
   path: string;
   /** Null when nobody could look at it; then there is an error. */
   found: { info: BigIntStats; version: NodeVersion } | null;
-  /** It can't be copied, but counts. */
+  /** Why the node can't be copied. It is counted all the same. */
   errorCode: LocalTransferErrorCode | null;
-  /** In the order in which the folder has them. Null where it is to move whole, and nobody has looked. */
+  /**
+   * What is in a folder, in the folder's own order. Null for a folder that is to move whole and wasn't looked
+   * into.
+   */
   children: SourceNode[] | null;
 }
 
@@ -38,7 +41,7 @@ export type FoundNode = SourceNode & { found: NonNullable<SourceNode['found']> }
 
 export interface ScanRules {
   operation: TransferRequest['operation'];
-  /** The disk that all goes to. */
+  /** Number of the disk that all goes to. */
   device: bigint;
 }
 
@@ -62,14 +65,14 @@ export class Scan {
       const isMove = this.rules.operation === 'move';
       const mayRename = isMove && place.info.dev === this.rules.device;
       await this.look(node, place, 0, !mayRename);
-      // Its copy would arrive, and it would stay.
+      // Else the copy would arrive, and the original would stay.
       if (isMove && !place.folder.mayChange('.'))
         throw new LocalTransferError('LOCAL_FILE_PERMISSION_DENIED');
     });
     return node;
   }
 
-  /** For one that has to move name by name after all. */
+  /** Looks into a folder that has to move name by name after all. */
   async lookInside(node: SourceNode): Promise<void> {
     using place = Place.at(this.hold, dirname(node.path));
     await this.look(node, place, 0, true);
@@ -81,7 +84,7 @@ export class Scan {
     return { itemId: String(this.count), path, found: null, errorCode: null, children: [] };
   }
 
-  /** What is wrong with one node is written down with it; the others are looked at all the same. */
+  /** An error with one node is noted there. The others are looked at all the same. */
   private async note(node: SourceNode, look: () => Promise<void>): Promise<void> {
     await this.ledger.breathe();
     try {
@@ -120,7 +123,7 @@ export class Scan {
     requireNode(place.folder.lstat(name), node.found.version);
   }
 
-  /** Of a move to another disk: a folder that may not be emptied would be torn in two. */
+  /** For a move to another disk. A folder that may not be emptied would be torn in two, so it is refused. */
   private requireRemovable(children: SourceNode[], place: Place, name: string, info: BigIntStats): void {
     const { operation, device } = this.rules;
     const isOwn = info.uid === USER || USER === 0n;
@@ -130,7 +133,7 @@ export class Scan {
     if (isHeld || !place.folder.mayChange(name)) throw new LocalTransferError('LOCAL_FILE_PERMISSION_DENIED');
   }
 
-  /** Not more than the limit can take, however many there are. */
+  /** The names in a folder. Fails as soon as there are more than the limit allows. */
   private namesIn(folder: HeldFolder): string[] {
     const entries = openNames(folder.pathTo('.'));
     try {

@@ -26,7 +26,7 @@ import { NodePutter } from './put_node';
 import { type FoundNode, flat, Scan, type SourceNode } from './scan';
 
 const PLATFORM = requireLocalPlatform(process.platform);
-/** Of a mode. */
+/** The part of a mode that says what kind of node it is. */
 const KIND = 0o170000n;
 
 /** What can be known of a node that has been worked on. */
@@ -59,11 +59,11 @@ export async function transfer(
 
 class Transfer {
   private readonly putter: NodePutter;
-  /** The folder around what is named in the request. Mostly it is one for all. */
+  /** The folder around the source that is worked on. Mostly it is the same for all sources. */
   private around: Workplace | null = null;
   private scan: Scan | null = null;
   private readonly own = new OwnFiles();
-  /** What has been found to go to the other disk with all that is in it. */
+  /** Nodes that can go to the other disk with all that is in them, as was found before. */
   private readonly fitting = new WeakSet<FoundNode['found']>();
 
   constructor(
@@ -92,7 +92,7 @@ class Transfer {
     }
     const nodes = errands.flatMap((errand) => errand.nodes);
     const found = nodes.filter((node) => node.found).map(({ path }) => path);
-    // Only now are all links on the way out of the paths.
+    // Compared only now, when the paths no longer lead through links.
     if (!areApart(found, PLATFORM) || isAmongOrIn(target.path, found, PLATFORM))
       throw new LocalTransferError('LOCAL_PATH_INVALID');
 
@@ -114,7 +114,10 @@ class Transfer {
     ledger.requireWanted();
   }
 
-  /** The last attempt has left it out since the disk takes its name for that of another one, which is there now. */
+  /**
+   * Whether the last attempt has left the source out for its name, which the disk takes for that of another
+   * file, and that file is still there.
+   */
   private isStillAlike(path: string, targetPath: string): boolean {
     const isAlike = ({ sourcePath, errorCode }: LeftItem) =>
       sourcePath === path && errorCode === 'LOCAL_TRANSFER_NAMES_ALIKE';
@@ -122,8 +125,8 @@ class Transfer {
   }
 
   /**
-   * Whether all that is to move to another disk can lie there. Otherwise nothing moves, and what is in the way is told: who
-   * moves several things together wants them in one place.
+   * Whether the other disk can hold all that is to move there. Otherwise nothing moves, and the person is
+   * told what is in the way: things that are moved together belong in one place.
    */
   private async mayLeave(nodes: SourceNode[], to: Workplace): Promise<boolean> {
     if (!nodes.some(({ found }) => found && found.info.dev !== to.info.dev)) return true;
@@ -142,7 +145,7 @@ class Transfer {
     return true;
   }
 
-  /** By whatever links the path leads there. */
+  /** Opens a folder to put something into. The path may lead there through links. */
   private openTarget(targetPath: string): Workplace {
     const path = realPathSync(targetPath);
     if (!lstatSync(systemPath(path)).isDirectory())
@@ -165,7 +168,10 @@ class Transfer {
     around?.[Symbol.dispose]();
   }
 
-  /** One failure doesn't keep the others from going on; a cancel, or an end that nobody can tell, does. */
+  /**
+   * Copies or moves one node. Its failure doesn't keep the others from going on, but a cancel does, and so
+   * does an outcome that nobody knows.
+   */
   private async process(
     node: SourceNode,
     from: Workplace | null,
@@ -197,8 +203,8 @@ class Transfer {
   }
 
   /**
-   * A disk that can't hold a single file or link says so in many ways, none of them clear. What is in a folder has been
-   * tried before.
+   * Why a node that the request names has failed. A disk that can't hold a file or a link says so in many
+   * ways, none of them clear, so that is tried here. What is in a folder has been tried before.
    */
   private async reasonOf(error: unknown, node: SourceNode, to: Workplace): Promise<LocalTransferErrorCode> {
     const code = localTransferErrorCode(error);
@@ -248,7 +254,7 @@ class Transfer {
     await this.lookInside(node);
     if (!isSameDisk && info.isDirectory() && !this.fitting.has(node.found)) {
       await noteUnfit([node], to, ledger);
-      // Nothing in a folder stays behind: it would be in two places, and whole in neither.
+      // A folder moves whole or not at all. Else it would be in two places, and whole in neither.
       const held = operation === 'move' ? [...flat(node)].filter(({ errorCode }) => errorCode) : [];
       if (held.length > 0) return this.leave(node, held, targetPath);
       if (operation === 'move' && !hasRoom([{ node, name }], to))
@@ -275,7 +281,7 @@ class Transfer {
     this.ledger.addTotals(files, bytes);
   }
 
-  /** All of a folder stays where it is, for the sake of what in it can't go. */
+  /** Leaves a whole folder where it is, because `held` in it can't go. */
   private leave(node: SourceNode, held: SourceNode[], targetPath: string): Result {
     for (const each of held) {
       const path = join(targetPath, relative(node.path, each.path));
@@ -287,8 +293,8 @@ class Transfer {
   }
 
   /**
-   * All that is in a folder goes with it, whatever it is. False when the system says that it takes a copy after all;
-   * nothing has then happened.
+   * Renames a node, which takes all that is in a folder along. False when the system says that it needs a
+   * copy after all; nothing has happened then.
    */
   private rename(node: FoundNode, from: Place, to: Place, { name, decision }: Destination): boolean {
     const targetPath = join(to.path, name);
@@ -320,7 +326,7 @@ class Transfer {
     const { ledger } = this;
     const { name, existing, decision } = destination;
     const path = join(to.path, name);
-    // Whatever has come into it since is asked about file by file.
+    // New files may have come into the folder since. The person is asked about each of them.
     if (existing) requireSameKind(to.folder.lstat(name), existing);
     else
       mkdirSync(
@@ -335,7 +341,7 @@ class Transfer {
       rmdirSync(from.folder.pathTo(basename(node.path)));
       from.folder.sync();
     }
-    // What in it is half there is marked itself.
+    // What is half there in the folder has a mark of its own.
     ledger.markWhole(path);
     this.addItem(node, {
       targetPath: path,
@@ -358,7 +364,7 @@ class Transfer {
     using source = this.openSource(node.path);
     if (source.info.ino !== info.ino) throw changed();
     using target = new Workplace(hold, path, 'reading', ledger.beside);
-    // Nothing goes from a folder that is read-only, which its owner may change.
+    // Nothing can be taken out of a read-only folder, so it gets the rights for as long as that takes.
     const rights = Number(info.mode) & ALL_RIGHTS;
     const isClosed = operation === 'move' && (rights & OWNER_FILLS_FOLDER) !== OWNER_FILLS_FOLDER;
     if (isClosed) source.folder.setRights(rights | OWNER_FILLS_FOLDER);
@@ -377,13 +383,14 @@ class Transfer {
     target.close();
     target.folder.sync();
     if (!result.isGood || !isNew) return result;
-    // Only now, since nothing could be put into a folder that is read-only, and each name changes its times.
+    // Set only now, since nothing could be put into a folder that is read-only, and each name changes the
+    // folder's times.
     if (operation === 'move') target.folder.keepFactsOf(source.folder, info);
     else target.folder.setRights(Number(info.mode) & ORDINARY_RIGHTS);
     return result;
   }
 
-  /** Of a move the names that go become durable, too. */
+  /** Opens a source folder. For a move, it must also be possible to make the removal of names durable. */
   private openSource(path: string): Workplace {
     const use = this.request.operation === 'move' ? 'reading' : 'names';
     return new Workplace(this.hold, path, use, this.ledger.beside);
@@ -425,8 +432,8 @@ class Transfer {
 }
 
 /**
- * What is copied or moved into which folder. Of what has been tried before only the rest, where that went; but all of it
- * once more where a folder has gone that had arrived.
+ * What is copied or moved into which folder. When the request has been tried before, that is only the rest,
+ * and it goes where the others went. But all of it is done once more when one of these folders has gone.
  */
 function errandsOf({ sourcePaths, targetPath, left = [] }: TransferRequest): Errand[] {
   const folders = new Map<string, string[]>();
@@ -439,14 +446,17 @@ function errandsOf({ sourcePaths, targetPath, left = [] }: TransferRequest): Err
   return [...folders].map(([path, sources]) => ({ sourcePaths: sources, targetPath: path }));
 }
 
-/** Of a move that has been tried before: the folders that had stayed for the sake of what has only gone now. */
+/**
+ * After a move that has been tried before, removes the source folders that had to stay then and are empty
+ * now.
+ */
 function removeEmptied({ sourcePaths, left = [] }: TransferRequest): void {
   for (const { sourcePath } of left) {
     const isOurs = (path: string) => sourcePaths.some((top) => path === top || path.startsWith(top + sep));
     try {
       for (let path = dirname(sourcePath); isOurs(path); path = dirname(path)) rmdirSync(systemPath(path));
     } catch {
-      // Something else is in it.
+      // Something else is in the folder.
     }
   }
 }
@@ -465,7 +475,10 @@ function totalsOf(nodes: SourceNode[]): { files: number; bytes: number } {
   return totals;
 }
 
-/** Another file may have come in its place, of which then that one is copied. A folder is the one that was looked through. */
+/**
+ * Fails when a node is of another kind now. Another file may have taken the place of the one that was found,
+ * and is copied then. A folder must be the one that was looked through.
+ */
 function requireSameKind(now: BigIntStats, found: BigIntStats): void {
   const isSame = (now.mode & KIND) === (found.mode & KIND) && (!now.isDirectory() || now.ino === found.ino);
   if (!isSame) throw changed();

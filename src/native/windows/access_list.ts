@@ -1,4 +1,4 @@
-/** Never run: who may do what with a file. */
+/** Access lists of Windows, which say who may do what with a file. Untested: this has never run. */
 import koffi from 'koffi';
 
 const security = koffi.load('advapi32.dll');

@@ -1,4 +1,4 @@
-/** Never run. */
+/** Attributes and deletion on Windows. Untested: this has never run. */
 
 import { readdirSync } from 'node:fs';
 import { win32 } from 'node:path';
@@ -10,7 +10,7 @@ import { WindowsFolder } from './folder';
 import { requireNode } from './identity';
 import { ACCESS, attributesOf, HeldNode } from './node';
 
-/** One that can't be read doesn't keep the others. */
+/** Gives the attribute word of each path, or the code of the error that kept it from being read. */
 export function windowsAttributes(paths: string[]): (number | string)[] {
   return paths.map((path) => {
     try {
@@ -33,11 +33,11 @@ export function setAttributes({ path, expected, attributes }: AttributesRequest)
   node.setAttributes(others | (readOnly ? ATTRIBUTE.readOnly : 0) | (hidden ? ATTRIBUTE.hidden : 0));
 }
 
-/** Beyond them a removal takes longer than anybody waits for it. */
+/** Beyond these limits, a removal takes longer than anybody waits for it. */
 const MAX_DEPTH = 128;
 const MAX_NODES = 100_000;
 
-/** Looks through the whole tree first, and takes nothing when something in it can't go. */
+/** Looks through the whole tree first, and deletes nothing when something in it can't go. */
 export async function remove({ path, expected }: RemoveRequest): Promise<void> {
   using folder = new WindowsFolder(win32.dirname(path));
   requireFolder(folder, expected);
@@ -60,7 +60,7 @@ class Removal {
     if (depth > MAX_DEPTH || this.#nodes > MAX_NODES) throw new LocalError('LOCAL_RESOURCE_LIMIT');
     if (node.info.device !== this.device) throw unsupported();
     for (const path of pathsIn(node)) {
-      // Refused for what this user may not remove.
+      // This fails for a node that the user may not remove.
       using entry = new HeldNode(path, REMOVING);
       this.look(entry, depth + 1);
     }
@@ -77,7 +77,7 @@ class Removal {
   }
 }
 
-/** Of a link none. */
+/** Links aren't followed: for a link the list is empty. */
 function pathsIn({ path, info: { attributes } }: HeldNode): string[] {
   if (attributes & ATTRIBUTE.reparsePoint || !(attributes & ATTRIBUTE.directory)) return [];
   return readdirSync(path).map((name) => win32.join(path, name));

@@ -1,4 +1,7 @@
-/** Never run: a command in a job of Windows, which no process that it starts can leave. */
+/**
+ * Runs a command in a job of Windows, which no process that it starts can leave. Untested: this has never
+ * run.
+ */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { win32 } from 'node:path';
 import koffi from 'koffi';
@@ -50,7 +53,7 @@ export const jobKeeper: ProcessKeeper = {
     const { stdout, stderr } = command;
     return { command, stdout, stderr };
   },
-  // They go with this process.
+  // All processes of the command end with this one, so nobody needs a list of them.
   list: () => [],
   running: () => [],
   left: (command) => (isRunning(command) && command.pid ? [command.pid] : []),
@@ -68,7 +71,10 @@ function commandLineOf(executable: string, args: readonly string[]): string | nu
   return isShell && line !== undefined ? line : null;
 }
 
-/** The shell takes the line as it stands, without the outer quotes. It would print in the old code page. */
+/**
+ * Makes the shell print UTF-8, and not the old code page. It takes the line as it stands, without the outer
+ * quotes.
+ */
 function inUtf8(line: string, { SystemRoot = '' }: CommandRequest['environment']): string {
   return `"${win32.join(SystemRoot, 'System32', 'chcp.com')} 65001 >nul && ${line}"`;
 }
@@ -94,7 +100,7 @@ function processesIn(job: number): number[] {
 
 function end(pid: number): void {
   const process = Number(OpenProcess(TO_TERMINATE, 0, pid));
-  // Gone already, or another user's: it is waited for.
+  // The process has gone already, or is another user's. Then it is waited for.
   if (process === 0) return;
   TerminateProcess(process, EXIT_CODE);
   CloseHandle(process);

@@ -22,13 +22,13 @@ import { ACCESS, HeldNode, type NodeInformation } from './node';
 const MAX_LEVELS = 256;
 
 /**
- * Never run: a folder and all folders above it, held open so that nobody can rename or delete one of
- * them. A path into the folder leads to the same place until the block ends.
+ * A folder and all folders above it, held open so that nobody can rename or delete one of them. A path into
+ * the folder leads to the same place until the block ends. Untested: this has never run.
  */
 export class WindowsFolder implements HeldFolder {
   readonly #nodes: HeldNode[] = [];
 
-  /** The root that somebody may work in must still be on the way, and the same one. */
+  /** When a root is given, it must still be on the way, and be the same folder. */
   constructor(
     readonly path: string,
     root?: WorkingRoot,
@@ -65,7 +65,7 @@ export class WindowsFolder implements HeldFolder {
     return isIdentity(this.info, identity);
   }
 
-  /** Access lists tell when something is changed. */
+  /** Access lists decide that, which shows only when something is changed. */
   mayChange(): boolean {
     return true;
   }
@@ -118,7 +118,7 @@ export class WindowsFolder implements HeldFolder {
     unlinkSync(this.pathTo(name));
   }
 
-  /** Names are durable as soon as they are there. */
+  /** On Windows, names are durable as soon as they are there. */
   sync(): void {}
 
   [Symbol.dispose](): void {

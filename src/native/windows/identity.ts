@@ -1,4 +1,4 @@
-/** Never run: whether what was opened is what the program had looked at. */
+/** Checks that what was opened is what the program had looked at. Untested: this has never run. */
 import type { LocalFileNativeIdentity } from '../../types/local_file_identity';
 import { changed } from '../identity';
 import type { NodeIdentity } from '../operations';
@@ -7,7 +7,7 @@ import type { HeldNode, NodeInformation } from './node';
 
 const READ_ONLY_AND_HIDDEN = ATTRIBUTE.readOnly | ATTRIBUTE.hidden;
 
-/** A caller that could not learn the volume's number has "0"; the held path stands in for it. */
+/** Callers that couldn't learn the volume's number give "0" as the device. The held path stands in for it. */
 export function isIdentity(info: NodeInformation, { device, inode }: NodeIdentity): boolean {
   return info.inode === inode && (device === '0' || info.device === device);
 }

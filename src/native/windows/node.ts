@@ -1,4 +1,4 @@
-/** Never run: the calls of Windows that Node doesn't offer. */
+/** Calls of Windows that Node doesn't offer. Untested: this has never run. */
 
 import koffi from 'koffi';
 import { LocalError } from '../../local/local_error';
@@ -28,23 +28,23 @@ const GetFileAttributes = kernel.func('uint32_t __stdcall GetFileAttributesW(con
 const GetLogicalDrives = kernel.func('uint32_t __stdcall GetLogicalDrives()');
 const GetLastError = kernel.func('uint32_t __stdcall GetLastError()');
 
-/** To ask for; a handle has only the rights that it names. */
+/** Rights to ask for when a node is opened. The handle has only these. */
 export const ACCESS = { readAttributes: 0x80, writeAttributes: 0x100, delete: 0x10000, read: 0x80000000 };
 /** What others may do to the node while the handle is open. */
 export const SHARE = { read: 1, write: 2, delete: 4 };
 
 const OPEN_EXISTING = 3;
-/** Also opens folders, and a link or junction as itself. */
+/** With these flags folders can be opened, too, and a link or a junction is opened itself. */
 const BACKUP_SEMANTICS_AND_REPARSE_POINT = 0x02200000;
 const KIND = { basic: 0, rename: 3, disposition: 4 };
 const BASIC_SIZE = 40;
 const NO_ATTRIBUTES = 0xffffffff;
-/** In place of no attribute at all, which would mean "leave them". */
+/** Stands for "no attributes". A zero would leave them as they are. */
 const NORMAL = 0x80;
-/** The system stopped between the two names that it gives. */
+/** Codes for a replacement in which the system has stopped between its two renames. */
 const REPLACED_IN_PART = [1175, 1176, 1177];
 
-/** Their names elsewhere; every other one is "not supported". */
+/** The names that other systems have for these errors. Every other one becomes "not supported". */
 const ERRORS = new Map([
   [2, 'ENOENT'],
   [3, 'ENOENT'],
@@ -112,19 +112,19 @@ export class HeldNode {
     check(SetInformationOf(this.#handle, KIND.rename, bytes, bytes.length));
   }
 
-  /** Its times stay, since a zero leaves them. */
+  /** The node's times stay as they are, because a zero leaves them. */
   setAttributes(attributes: number): void {
     const bytes = Buffer.alloc(BASIC_SIZE);
     bytes.writeUInt32LE(attributes || NORMAL, 32);
     check(SetInformationOf(this.#handle, KIND.basic, bytes, bytes.length));
   }
 
-  /** It goes when the block ends. */
+  /** Deletes the node, when its block ends. */
   remove(): void {
     check(SetInformationOf(this.#handle, KIND.disposition, Buffer.from([1]), 1));
   }
 
-  /** Its first bytes, or fewer when there are no more. */
+  /** The file's first bytes, or fewer when there are no more. */
   read(size: number): Buffer {
     const content = Buffer.alloc(size);
     let length = 0;
@@ -155,21 +155,24 @@ export function driveRoots(): string[] {
     .map((letter) => `${letter}:\\`);
 }
 
-/** Of the node itself, when it is a link. */
+/** The attributes of a node. A link isn't followed. */
 export function attributesOf(path: string): number {
   const attributes = GetFileAttributes(path);
   if (attributes === NO_ATTRIBUTES) throw lastError();
   return attributes;
 }
 
-/** The target keeps its rights and gets the replacement's content; its old node goes to the backup's name. */
+/**
+ * Gives the target the replacement's content. The target keeps its rights, and its old node gets the backup's
+ * name.
+ */
 export function replaceFile(target: string, replacement: string, backup: string): void {
   if (ReplaceFile(target, replacement, backup, 0, null, null) !== 0) return;
   if (REPLACED_IN_PART.includes(GetLastError())) throw new LocalError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
   throw lastError();
 }
 
-/** From a hundred nanoseconds since 1601. */
+/** Converts a time of Windows, which counts steps of 100 nanoseconds since 1601. */
 function nanoseconds(ticks: bigint): string {
   return String((ticks - 116_444_736_000_000_000n) * 100n);
 }

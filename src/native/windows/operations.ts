@@ -1,4 +1,4 @@
-/** Written for Windows and never run. */
+/** The operations on Windows. Untested: they have never run. */
 import { LocalError } from '../../local/local_error';
 import { archiveOperations } from '../archives';
 import { runCommand } from '../command/run_command';

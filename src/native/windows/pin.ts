@@ -1,4 +1,4 @@
-/** Never run. */
+/** Holds a folder on Windows while it is read. Untested: this has never run. */
 import { closeSync, fstatSync, lstatSync, openSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { sha256 } from '../../common/digest';
@@ -11,7 +11,7 @@ import { WindowsFolder } from './folder';
 import { isIdentity } from './identity';
 import { ACCESS, HeldNode, SHARE } from './node';
 
-/** Above it nobody approves a file's content, and so nobody needs it guarded. */
+/** Nobody approves the content of a longer file, so it needs no guard. */
 const MAX_GUARDED_BYTES = 64 * 1024;
 
 export function pin(request: PinRequest): Pin {
@@ -45,7 +45,7 @@ export function pin(request: PinRequest): Pin {
   };
 }
 
-/** Readers, a new name and deletion stay possible. */
+/** Keeps everybody from writing to the file. It can still be read, renamed and deleted. */
 function guard(path: string, expected: GuardRequest): HeldNode {
   const file = new HeldNode(path, ACCESS.read | ACCESS.readAttributes, SHARE.read | SHARE.delete);
   try {

@@ -1,4 +1,4 @@
-/** Never run. */
+/** Renames a node on Windows. Untested: this has never run. */
 import { win32 } from 'node:path';
 import { requireFolder } from '../identity';
 import type { RenameRequest } from '../operations';

@@ -13,9 +13,9 @@ import { ATTRIBUTE } from './attribute_bits';
 import { WindowsFolder } from './folder';
 import { ACCESS, attributesOf, HeldNode, type NodeInformation, replaceFile, SHARE } from './node';
 
-/** What can be edited as text at all. */
+/** Longest text that can be edited at all. */
 const MAX_TEXT_BYTES = 4 * 1024 * 1024;
-/** What a request can carry, and what it can ask a copy of. */
+/** Longest text that a request can carry, or ask a copy of. */
 const MAX_STAGED_BYTES = 64 * 1024;
 
 interface Text {
@@ -25,7 +25,10 @@ interface Text {
   receipt: LocalFileReceipt;
 }
 
-/** Never run. The old file is held against writers until the new one stands and has been looked at. */
+/**
+ * Replaces a text file. The old file is held against writers until the new one stands and has been looked at.
+ * Untested: this has never run.
+ */
 export async function replaceText(request: LocalTextReplaceRequest): Promise<LocalTextInstallReceipt | null> {
   using folder = holdFolder(request);
   const replacement = new Replacement(request);
@@ -43,7 +46,7 @@ export async function replaceText(request: LocalTextReplaceRequest): Promise<Loc
 class Replacement {
   readonly #request: LocalTextReplaceRequest;
 
-  /** The files that it has made itself: their paths, and by what they are known again. */
+  /** The paths of the files that were made here, and the inode number of each, by which it is known again. */
   readonly #staged = new Map<string, string>();
 
   /** Whether a failure now leaves open which text stands. */
@@ -65,7 +68,10 @@ class Replacement {
     return null;
   }
 
-  /** After a refusal nobody needs them. Whatever else has such a name by now stays. */
+  /**
+   * Deletes the files that were made here, which nobody needs after a refusal. Another file that has such a
+   * name by now stays.
+   */
   removeStaged(): void {
     for (const [path, inode] of this.#staged) {
       try {
@@ -162,7 +168,7 @@ function holdFolder({ target, agentStage: stage }: LocalTextReplaceRequest): Win
   return new WindowsFolder(path, { path: root, device, inode });
 }
 
-/** Nobody can write to it while it is held; renaming and deleting it stay possible. */
+/** A text file to which nobody can write while it is held. It can still be renamed and deleted. */
 class HeldText extends HeldNode {
   constructor(path: string) {
     super(path, ACCESS.read | ACCESS.readAttributes, SHARE.read | SHARE.delete);
