@@ -1,16 +1,19 @@
 /**
- * Takes the browser's own habits out of the window: its keys, its menu, its zoom, and what it does
- * with links and files that nothing on the page wants. The page always comes first: what it has
- * handled, by `preventDefault`, is left alone. A key whose event it only stops is its own as well:
- * the browser makes nothing more of that one, and neither does the program.
+ * Switches off what the browser does by itself: its keys, its menu, its zoom, and what it does with links and
+ * files that nothing on the page handles. The page always comes first: an event that it has handled with
+ * `preventDefault` is left alone. A key event that the page only stops is its own as well: neither the
+ * browser nor the program does anything more with it.
  */
 
-/** With Ctrl or Command these act on the text under the cursor, not on the browser. */
+/** With Ctrl or Command these keys act on the text under the cursor, not on the browser. */
 const EDITING_KEYS = new Set([
   ...['a', 'c', 'v', 'x', 'y', 'z', 'backspace', 'delete', 'insert', 'enter'],
   ...['arrowleft', 'arrowright', 'arrowup', 'arrowdown', 'home', 'end'],
 ]);
-/** With Shift as well, most of the others are the browser's: its developer tools, its history. */
+/**
+ * The keys that still edit text when Shift is pressed too. Most others then belong to the browser, for
+ * example its developer tools and its history.
+ */
 const EDITING_KEYS_WITH_SHIFT = new Set([
   'v',
   'z',
@@ -21,14 +24,17 @@ const EDITING_KEYS_WITH_SHIFT = new Set([
   'home',
   'end',
 ]);
-/** Beside every text the browser would undo what was typed last, wherever that stands, and take the keys there. */
+/**
+ * When no text field has the focus, the browser would undo the last typing in any of them, and move the focus
+ * there.
+ */
 const UNDO_KEYS = new Set(['y', 'z']);
 
 export interface Habits {
   accelerators: string[];
   runAccelerator(accelerator: string): void;
   openOutside(address: string): void;
-  /** The browser is about to paste by itself. */
+  /** Called when the browser is about to paste by itself. */
   paste(): void;
 }
 
@@ -43,9 +49,9 @@ export function replaceBrowserHabits({ accelerators, runAccelerator, openOutside
     if (accelerator || isBrowserKey(event)) event.preventDefault();
   });
   afterPage('contextmenu', (event) => event.preventDefault());
-  // Always there: the browser asks only those who listened before the wheel turned.
+  // This listener is always there, since the browser only asks those that were added before the wheel turned.
   addEventListener('wheel', refuseZoom, { passive: false });
-  // The middle button pastes what is selected; behind it are the mouse's own back and forward buttons.
+  // The middle button pastes the selected text. Higher numbers are the mouse's back and forward buttons.
   afterPage('mouseup', (event) => {
     if (event.button === 1) paste();
     if (event.button > 2) event.preventDefault();
@@ -55,7 +61,10 @@ export function replaceBrowserHabits({ accelerators, runAccelerator, openOutside
   openLinksOutside(openOutside);
 }
 
-/** Listens behind every listener of the page, however late that one came, and behind the one that stops the event. */
+/**
+ * Adds a listener that runs after all listeners of the page, even those that are added later or stop the
+ * event.
+ */
 export function afterPage<K extends keyof WindowEventMap>(
   type: K,
   act: (event: WindowEventMap[K]) => void,
@@ -70,7 +79,7 @@ export function afterPage<K extends keyof WindowEventMap>(
       const stop = event[name].bind(event);
       event[name] = () => {
         stop();
-        // Once this listener is through, which may still take the event by `preventDefault`.
+        // Runs after this listener, which may still handle the event with `preventDefault`.
         queueMicrotask(() => last(event));
       };
     }
@@ -94,7 +103,7 @@ function matchesAccelerator(event: KeyboardEvent, accelerator: string): boolean 
   );
 }
 
-/** Whoever works in terminals copies with Shift; elsewhere the browser would inspect its page. */
+/** People who work in terminals copy with Shift. In other places the browser would open its inspector. */
 function isCopy(event: KeyboardEvent): boolean {
   return (event.ctrlKey || event.metaKey) && event.shiftKey && event.key.toLowerCase() === 'c';
 }
@@ -105,21 +114,23 @@ function isPaste(event: KeyboardEvent): boolean {
 }
 
 export function isBrowserKey(event: KeyboardEvent): boolean {
-  // On many keyboards AltGr, which reports itself as Ctrl and Alt, writes ordinary characters.
+  // AltGr reports itself as Ctrl and Alt. On many keyboards it writes ordinary characters.
   if (event.getModifierState('AltGraph')) return false;
   const key = event.key.toLowerCase();
   if ((event.ctrlKey || event.metaKey) && UNDO_KEYS.has(key) && !isInText(event.target)) return true;
   if (event.ctrlKey || event.metaKey)
     return !(event.shiftKey ? EDITING_KEYS_WITH_SHIFT : EDITING_KEYS).has(key);
-  // Shift+F10 asks for the menu of what has the focus, which is the page's own.
+  // Shift+F10 opens the menu of the focused element, and that is the page's own.
   if (event.shiftKey && key === 'f10') return false;
-  // Shift+Escape is the browser's task manager.
+  // Shift+Escape opens the browser's task manager.
   return (
     event.altKey || /^f\d+$/.test(key) || key.startsWith('browser') || (event.shiftKey && key === 'escape')
   );
 }
 
-/** A file that is dropped beside every drop zone would open in the page's place. Text may go into a field. */
+/**
+ * A file that is dropped outside of all drop zones would replace the page. Text may be dropped into a field.
+ */
 function refuseDrop(event: DragEvent): void {
   const isText = !event.dataTransfer?.types.includes('Files');
   if (isText && isInText(event.target)) return;
@@ -135,12 +146,12 @@ export function linkUnder({ target }: MouseEvent): HTMLAnchorElement | null {
   return target instanceof Element ? target.closest<HTMLAnchorElement>('a[href]') : null;
 }
 
-/** How people ask a browser to open a link beside the page. */
+/** Whether the click asks the browser to open the link in a new window. */
 export function wantsWindow({ button, ctrlKey, shiftKey, metaKey }: MouseEvent): boolean {
   return button === 1 || ctrlKey || shiftKey || metaKey;
 }
 
-/** The window shows this program and nothing else; every other address belongs to the system's browser. */
+/** The window only shows this program. Links to any other address open in the system's browser. */
 function openLinksOutside(openOutside: (address: string) => void): void {
   navigation.addEventListener('navigate', (event) => {
     const { url } = event.destination;

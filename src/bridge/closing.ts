@@ -1,12 +1,12 @@
 /**
- * The browser asks nobody but the page before it closes a window. So the bridge refuses every close
- * and reports it; the main process then decides, and closes the window itself once it has let go.
- * Only that second time do the page's own `beforeunload` listeners run, and theirs is the last word.
+ * Before it closes a window, the browser asks only the page. So the bridge refuses every close and reports
+ * it. The main process then decides, and closes the window itself after calling `letGo`. Only that second
+ * time do the page's own `beforeunload` listeners run, and they decide.
  */
 export function holdCloses(report: () => void): { letGo(): void } {
   let leaving = false;
   let released = false;
-  // A reload or a link is the page's affair alone. The browser announces it right before it unloads.
+  // A reload or a link only concerns the page. The browser announces it right before it unloads the page.
   navigation.addEventListener('navigate', (event) => {
     if (event.destination.sameDocument) return;
     leaving = true;

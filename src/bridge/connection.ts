@@ -3,22 +3,31 @@ import { LastingStream } from './lasting_stream';
 import { sayOnPage } from './say_on_page';
 import { decodeMessages, encodeWhatTravels, type Message } from './wire';
 
-/** What is under way goes on after a break; whoever has waited this long is told that the outcome is unknown. */
+/**
+ * After an interruption, running calls go on. A call that has waited this long gets the answer that its
+ * outcome is unknown.
+ */
 const PATIENCE_MS = 10_000;
 
 type Listener = (payload: unknown) => void;
 
-/** The document's one ordered stream to the main process. Calls made before it is open wait for it. */
+/**
+ * The page document's connection to the main process, which keeps all messages in order. Calls that are made
+ * before it is open wait for it.
+ */
 export class Connection {
   private readonly stream = new LastingStream();
   private patience: ReturnType<typeof setTimeout> | undefined;
   private readonly outbox: Message[] = [];
   private readonly calls = new Map<number, (answer: unknown) => void>();
-  /** A list is replaced and never changed, so that an event goes to those who listened when it came. */
+  /**
+   * The listeners of each channel. A list is replaced and never changed, so that an event goes to those that
+   * were listening when it came.
+   */
   private readonly listeners = new Map<string, readonly Listener[]>();
   private lastCall = 0;
   private inbox: Message[] = [];
-  /** Of lists whose message is still to come. */
+  /** Pieces of packed lists whose message hasn't arrived yet. */
   private readonly pieces: unknown[][] = [];
   private readonly nextTask = new MessageChannel();
 
@@ -26,7 +35,7 @@ export class Connection {
     this.nextTask.port1.onmessage = () => this.deliver();
   }
 
-  /** Ends with the connection, which another one continues. */
+  /** Settles when this socket ends. Another one can then continue the stream. */
   open(address: string): Promise<void> {
     const socket = new WebSocket(address);
     socket.onmessage = ({ data }) => {
@@ -45,20 +54,20 @@ export class Connection {
     });
   }
 
-  /** Never rejects: a call that broke down, or that nobody answers, gives a failed result. */
+  /** Never rejects: a call that fails, or that nobody answers, gives a failed result. */
   call(channel: string, args: unknown[]): Promise<unknown> {
     return new Promise((resolve) => {
       this.lastCall += 1;
       this.calls.set(this.lastCall, resolve);
       this.outbox.push(['call', this.lastCall, channel, args]);
-      // Calls of one turn travel together.
+      // All calls of one turn of the event loop are sent together.
       if (this.outbox.length === 1) queueMicrotask(() => this.flush());
     });
   }
 
-  /** Gives back the way to stop listening. */
+  /** Gives the function that stops listening. */
   listen(channel: string, callback: Listener): () => void {
-    // One of its own, so that the same callback may listen twice.
+    // A new function for each listener, so that the same callback can listen twice.
     const listener: Listener = (payload) => callback(payload);
     const present = () => this.listeners.get(channel) ?? [];
     this.listeners.set(channel, [...present(), listener]);
@@ -70,7 +79,7 @@ export class Connection {
     };
   }
 
-  /** Time and again, for the calls that were there the time before. */
+  /** Runs again and again, and each time gives up the calls that were already waiting the time before. */
   private losePatience(): void {
     const { lastCall } = this;
     this.patience = setTimeout(() => {
@@ -94,8 +103,8 @@ export class Connection {
   }
 
   /**
-   * Whoever waits for an answer goes on before the next event is delivered: a session's first events
-   * follow the answer that names the session.
+   * Code that waits for an answer runs before the next event is delivered. This matters because a session's
+   * first events follow the answer with its id.
    */
   private deliver(): void {
     let at = 0;
@@ -136,7 +145,7 @@ function failure(error: string, code?: string): ServiceFailure {
   return { ok: false, error, ...(code && { code }) };
 }
 
-/** One failing listener must not keep an event from the others. */
+/** An error in one listener must not keep the event from the others. */
 function notify(listener: Listener, payload: unknown): void {
   try {
     listener(payload);

@@ -13,7 +13,10 @@ import type { RecordList } from '../types/record_list';
 import type { SshEvent, SshStatusEvent } from '../types/ssh_event';
 import type { TrustNotice } from '../types/trust';
 
-/** The page's way to hear of each channel: any number may listen, and each may stop again. */
+/**
+ * The page's objects for events, each with its channel. Any number of listeners can be added, and each can
+ * stop again.
+ */
 export const EVENT_BRIDGES = {
   local_terminal_callbacks: 'local_terminal',
   local_transfer_callbacks: 'local_transfer',
@@ -44,7 +47,7 @@ export const EVENT_BRIDGES = {
 export type EventBridgeName = keyof typeof EVENT_BRIDGES;
 export type EventChannel = (typeof EVENT_BRIDGES)[EventBridgeName];
 
-/** What travels on each channel; a domain adds its payload here when it starts to send. */
+/** The type of the events on each channel. A domain adds its own here. */
 export interface EventPayloads {
   sync: SyncEvent;
   update: UpdateEvent;
@@ -56,35 +59,38 @@ export interface EventPayloads {
   ssh: SshEvent;
   sftp: SshStatusEvent;
   sftp_transfer: TransferEvent;
-  /** Nothing is sent on these two: `sftp_transfer` tells of both directions. */
+  /** Nothing is sent on these two channels; `sftp_transfer` reports both directions. */
   sftp_upload: never;
   sftp_download: never;
   ftp: FtpSessionEvent;
   ftp_upload: FtpTransferEvent;
   ftp_download: FtpTransferEvent;
   monitoring: SshStatusEvent;
-  /** What happens in the agent's runs. Of each run in order, but its first event can come late. */
+  /** The events of the agent's runs. Those of one run come in order, but the first one can come late. */
   agent: AgentEventDTO;
-  /** What some of the watched panels have answered. */
+  /** The answers of some of the watched panels. */
   panel_loads: PanelLoads[];
   panel_console: ConsoleEvent;
-  /** All questions that are open now, and nothing else. */
+  /** All questions that are open now. */
   trust: TrustNotice[];
-  /** What has changed, here or by a sync. */
+  /** The lists that have changed, here or by a sync. */
   records: RecordList[];
   /** How far an import of records from a file has come. */
   import: { done: number; total: number };
-  /** All of which the person hasn't read yet. */
+  /** All kept files that the person hasn't read about yet. */
   kept_files: KeptFile[];
-  /** What was typed and not saved lies under the new path already. */
+  /** Files that have got another path. Text that was typed and not saved has already been moved along. */
   moved_files: MovedFile;
 }
 
 export type WindowEvent =
   | { type: 'close-requested'; closeAction: 0 | 1; platform: string; trayAvailable: boolean }
-  /** The program is about to end: the page asks about what runs, also about sessions that it can't show yet. */
+  /**
+   * The program is about to end, so the page asks about running work. `isUnseen` is true if there may be
+   * sessions that it can't show yet.
+   */
   | { type: 'quit-requested'; isUnseen: boolean }
-  /** The person has started another build than the one that runs. */
+  /** The person has started another build than the one that is running. */
   | { type: 'build-waiting' }
   | { type: 'maximize' }
   | { type: 'unmaximize' };
@@ -93,7 +99,7 @@ export type EventPayload<C extends EventChannel> = EventPayloads[C];
 
 export type PageEventBridges = {
   [K in EventBridgeName]: {
-    /** Gives back the way to stop listening. */
+    /** Gives the function that stops listening. */
     on(callback: (payload: EventPayload<(typeof EVENT_BRIDGES)[K]>) => void): () => void;
   };
 };

@@ -3,7 +3,7 @@ import type { PageServices } from './services';
 import type { PageUtils } from './utils';
 
 declare global {
-  /** What the bridge places into the page ahead of its scripts. */
+  /** The objects that the bridge adds to the page before the page's scripts run. */
   interface Window extends PageServices, PageEventBridges {
     utils: PageUtils;
   }

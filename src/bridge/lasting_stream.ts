@@ -1,10 +1,10 @@
 import type { Frame } from './wire';
 
-/** The other side keeps its copies of what has come until it is told. */
+/** After receiving this much, the other side is told, so that it can drop its copies. */
 const CONFIRM_AFTER = 256 * 1024;
-/** A short frame costs about this much beside its text. */
+/** The approximate cost of a frame beside its text. */
 const FRAME_SIZE = 64;
-/** Ahead of a count; no frame begins with it. */
+/** The mark before a count. No other frame begins with it. */
 const COUNT = '#';
 
 interface Socket {
@@ -12,19 +12,19 @@ interface Socket {
 }
 
 /**
- * One side of a stream that outlives its sockets: the browser breaks them whenever it restarts its network process.
- * Both sides count the frames that have come and keep those that they send until the other one has confirmed
- * them. Each socket begins with the two counts, and goes on from there.
+ * One side of a stream that outlives its sockets, since the browser closes them whenever it restarts its
+ * network process. Both sides count the received frames, and keep the sent ones until the other side has
+ * confirmed them. On each new socket both first send their counts, and then go on from there.
  */
 export class LastingStream {
-  /** What is kept, in characters. */
+  /** The length of all kept frames, in characters. */
   keptLength = 0;
   private kept: Frame[] = [];
   private confirmed = 0;
   private received = 0;
   private unconfirmedLength = 0;
   private socket: Socket | undefined;
-  /** The other side has said on this socket how far it has come. */
+  /** True once the other side has sent its count on this socket. */
   private isInStep = false;
 
   open(socket: Socket): void {
@@ -41,7 +41,7 @@ export class LastingStream {
     }
   }
 
-  /** False for what is the stream's own. */
+  /** False for a frame that only holds a count. */
   receive(frame: string): boolean {
     if (frame.startsWith(COUNT)) {
       this.forget(Number(frame.slice(COUNT.length)));

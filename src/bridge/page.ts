@@ -1,6 +1,6 @@
 /**
- * Runs ahead of the page's own scripts in every document. The program's own main document gets the
- * service objects, the event objects and `utils`; any other document gets nothing.
+ * Runs before the page's own scripts in every document. The program's own main document gets the service
+ * objects, the event objects and `utils`; other documents get nothing.
  */
 import type { ServiceResult } from '../types/service_result';
 import { replaceBrowserHabits } from './browser_habits';
@@ -25,7 +25,10 @@ import { installWindowGrip } from './window_grip';
 export { drawIcon } from './icon';
 export { guardSite, replaceSiteHabits } from './site';
 
-/** Where nobody can be reached, each attempt ends at once. */
+/**
+ * The pause between two requests for a connection, since each fails at once while the main process can't be
+ * reached.
+ */
 const ASK_AGAIN_AFTER_MS = 50;
 const MAX_TEXT_FILE_BYTES = 2 * 1024 * 1024;
 
@@ -55,13 +58,17 @@ export function install(setup: BridgeSetup): void {
   }
 }
 
-/** The main process answers each time with a key that serves once, handed to this document alone. */
+/**
+ * Asks the main process for an address again and again. Each one can be used once, and is given to this
+ * document only.
+ */
 function connect(ask: () => void): Connection {
   const connection = new Connection();
   const request = () => {
     hide(CONNECT, async (address: string) => {
       delete page[CONNECT];
-      // The browser breaks it when a network comes or goes, and whenever it starts its network process anew.
+      // The browser closes the connection when a network comes or goes, and whenever it restarts its network
+      // process.
       await connection.open(address);
       setTimeout(request, ASK_AGAIN_AFTER_MS);
     });
@@ -71,7 +78,7 @@ function connect(ask: () => void): Connection {
   return connection;
 }
 
-/** For the main process only: out of sight of whoever lists the page's globals. */
+/** Adds something that only the main process uses. It doesn't show in a list of the page's globals. */
 function hide(name: string, value: unknown): void {
   Object.defineProperty(page, name, { value, configurable: true });
 }

@@ -1,9 +1,13 @@
-/** In milliseconds: more than a paste takes that comes, and less than the shell waits for one. */
+/**
+ * A paste that takes longer than this many milliseconds hangs. A normal one is quicker, and the shell waits
+ * longer.
+ */
 const HUNG_FROM = 1500;
 
 /**
- * While the browser pastes, the page stands still, and for good when the program that has copied has hung. So the
- * shell hears of each paste, and gives up one that doesn't come; the keys that were to follow it go with it.
+ * While the browser pastes, the page stands still, and for ever if the program from which the text was copied
+ * has hung. So the shell is told of each paste, and cancels one that doesn't come. Keys that were pressed
+ * meanwhile are dropped with it.
  */
 export function watchPastes(tellShell: () => void): { begin(): void } {
   let since: number | undefined;
@@ -24,17 +28,17 @@ export function watchPastes(tellShell: () => void): { begin(): void } {
     },
     { capture: true },
   );
-  // By now the text is there. What the page does with a long one is its own time.
+  // The text has arrived. The time that the page takes to handle a long one doesn't count.
   addEventListener('paste', end, { capture: true });
   return {
     begin() {
       since = eventTime();
       tellShell();
-      // Not before the browser is done with it.
+      // This runs only after the browser has finished the paste.
       setTimeout(end);
     },
   };
 }
 
-/** By the clock that tells when a key was pressed. */
+/** The time on the clock that key events use. */
 const eventTime = () => new Event('now').timeStamp;

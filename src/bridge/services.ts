@@ -1,6 +1,6 @@
 /**
- * The page's view of the services, derived from the service classes themselves, so that a misspelt
- * call or a wrong argument fails to compile.
+ * The types of the page's service objects. They are derived from the service classes, so that a misspelt call
+ * or a wrong argument doesn't compile.
  */
 import type { ServiceModules } from '../services/list.generated';
 import type { PackedList } from '../types/packed_list';
@@ -19,14 +19,14 @@ type PublicOperations<C> = {
     : never]: C[K];
 };
 
-/** The page never passes the caller context, so its view of such an operation starts one argument later. */
+/** The bridge doesn't pass the caller context, so on the page such an operation lacks its first argument. */
 type PageArguments<C, F extends Operation> = C extends { requiresIpcContext: true }
   ? Parameters<F> extends [unknown, ...infer Rest]
     ? Rest
     : []
   : Parameters<F>;
 
-/** A packed list is a list again when it reaches the page. */
+/** A packed list arrives on the page as an ordinary list. */
 type Arrived<Answer> =
   Answer extends PackedList<infer Item>
     ? Item[]
@@ -40,7 +40,7 @@ type PageObject<C> = {
     : never;
 };
 
-/** One object a service in the page's global scope: `Settings` is `window.settings`. */
+/** Each service is a global object of the page: `Settings` is `window.settings`. */
 export type PageServices = {
   [K in keyof Merged<AllServices> as Merged<AllServices>[K] extends { exposeIpc: false }
     ? never

@@ -1,12 +1,15 @@
-/** For sites of others that are shown in the window. */
+/** Runs in websites that are shown in the window. */
 import { afterPage, isBrowserKey, linkUnder, wantsWindow } from './browser_habits';
 import { SITE_BINDING, SITE_ENTERED } from './setup';
 import { SiteSearch } from './site_search';
 
-/** What a site may leave to the browser: to reload, zoom and go back in it. */
+/** Keys that the browser may handle in a site: they reload it, zoom, and go back. */
 const SITE_KEYS = new Set(['r', 'f5', '0', '+', '-', '=']);
 
-/** Out of the site's reach: the key that leads from it to the rest of the window, and that it has the keys. */
+/**
+ * Handles Ctrl+F6, which leads from the site to the rest of the window, and reports when the site gets the
+ * focus. The site's own scripts can't change this.
+ */
 export function guardSite(): void {
   const tellShell = (window as unknown as Record<string, (text: string) => void>)[SITE_BINDING];
   const tellEntered = () => tellShell?.(SITE_ENTERED);
@@ -24,10 +27,13 @@ export function guardSite(): void {
   );
 }
 
-/** Runs among the site's own scripts, ahead of them: only there is seen which events they stop. */
+/**
+ * Runs in the same scope as the site's own scripts, before them, since only there it shows which events they
+ * stop.
+ */
 export function replaceSiteHabits(): void {
   let search: SiteSearch | undefined;
-  // The browser's own keys would open windows of it, or close the site.
+  // The browser's own keys would open browser windows, or close the site.
   afterPage('keydown', (event) => {
     if (isFind(event)) {
       search ??= new SiteSearch();
@@ -40,7 +46,10 @@ export function replaceSiteHabits(): void {
   keepVideosInPage();
 }
 
-/** In a window of its own one would stay above the program's dialogs, also while the site is out of sight. */
+/**
+ * Keeps videos out of windows of their own. Those would stay above the program's dialogs, even while the site
+ * isn't shown.
+ */
 function keepVideosInPage(): void {
   Reflect.deleteProperty(HTMLVideoElement.prototype, 'requestPictureInPicture');
   Reflect.deleteProperty(Document.prototype, 'pictureInPictureEnabled');
@@ -50,12 +59,12 @@ const isFind = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) =>
   key.toLowerCase() === 'f' && (ctrlKey || metaKey) && !shiftKey && !altKey;
 
 /**
- * What a site opens beside its page would come in a window with the browser's tabs and bars; without them it can stand
- * where the site stands.
+ * Opens the site's new windows without the browser's tabs and bars, so that they can be shown in the site's
+ * place.
  */
 function openWithoutBars(): void {
   const openWindow = window.open.bind(window);
-  /** Where the site's own window is, so that nothing is seen to move. */
+  /** The new window gets the place and size of the site's own one, so that nothing seems to move. */
   const bare = () => `popup,left=${screenX},top=${screenY},width=${innerWidth},height=${innerHeight}`;
 
   const openBeside: typeof window.open = (address = '', name = '_blank', features = '') => {
@@ -81,7 +90,9 @@ function openWithoutBars(): void {
   afterPage('click', follow);
   afterPage('auxclick', follow);
 
-  /** The form finds the window by its name, and takes along what it sends. */
+  /**
+   * Lets a form open its answer in such a window. The form finds it by its name, and sends its data there.
+   */
   const leadBeside = (form: HTMLFormElement, button?: HTMLElement | null) => {
     const [owner, attribute] = button?.hasAttribute('formtarget') ? [button, 'formtarget'] : [form, 'target'];
     const target = owner.getAttribute(attribute) ?? '';
@@ -102,10 +113,13 @@ function openWithoutBars(): void {
   };
 }
 
-/** A window that is used again would change out of sight, behind the one that has the place now. */
+/**
+ * Each window gets a new name. If one were used again, it would change unseen behind the window that is shown
+ * now.
+ */
 const newName = () => `beside ${Math.random()}`;
 
-/** Whether what is led there needs a further window. */
+/** Whether a link or form with this target needs a new window. */
 function isPlaceBeside(name: string): boolean {
   const isHere = ['', '_self', '_parent', '_top'].includes(name.toLowerCase());
   return !isHere && !hasFrame(window.top ?? window, name);
@@ -116,13 +130,16 @@ function hasFrame(frames: Window, name: string): boolean {
     try {
       return frame !== undefined && (frame.name === name || hasFrame(frame, name));
     } catch {
-      // Another site's frame tells nobody its name.
+      // A frame from another site doesn't give its name.
       return false;
     }
   });
 }
 
-/** Other sites open in the system's browser. A page without an address of its own belongs to whoever has made it. */
+/**
+ * Whether the address belongs to this site. Other sites open in the system's browser. A page without a host
+ * of its own belongs to the site that has made it.
+ */
 function isOwn(address: string): boolean {
   if (!URL.canParse(address, document.baseURI)) return false;
   const { protocol, hostname } = new URL(address, document.baseURI);

@@ -4,13 +4,13 @@ const FOUND = 'kv-found';
 const CURRENT = 'kv-found-current';
 const COLOURS = `::highlight(${FOUND}) { background: #ffe58f; color: #000; }
 ::highlight(${CURRENT}) { background: #ff9632; color: #000; }`;
-/** More than anybody goes through. */
+/** The most matches that are marked; nobody goes through more. */
 const MOST = 1000;
 const UNREAD = 'script, style, noscript, textarea';
 
 /**
- * A browser window without bars has no search of its own. This one marks what it finds and leaves the page's selection,
- * focus and elements alone, but for one of its own.
+ * Searches the text of a site, since a browser window without bars has no search of its own. It marks the
+ * matches, and leaves the page's selection, focus and elements alone, except for one element of its own.
  */
 export class SiteSearch {
   private readonly host = document.createElement('div');
@@ -32,11 +32,11 @@ export class SiteSearch {
     field.placeholder = sayOnPage('FIND_IN_PAGE');
     field.ariaLabel = field.placeholder;
     count.role = 'status';
-    // The site's own rules don't reach in there.
+    // The site's own style rules don't apply in there.
     host.attachShadow({ mode: 'closed' }).append(field, count);
     this.colours.replaceSync(COLOURS);
     field.addEventListener('input', () => this.search(0));
-    // What is typed here is no shortcut of the site's.
+    // Keys that are typed here must not trigger the site's shortcuts.
     for (const type of ['keydown', 'keypress', 'keyup'] as const)
       host.addEventListener(type, (event) => event.stopPropagation());
     field.addEventListener('keydown', ({ key, shiftKey, isComposing }) => {
@@ -66,7 +66,7 @@ export class SiteSearch {
     if (this.before instanceof HTMLElement) this.before.focus({ preventScroll: true });
   }
 
-  /** Anew each time, since a page goes on changing. */
+  /** Searches the whole page each time, since it may have changed. */
   private search(step: 1 | 0 | -1): void {
     const { value } = this.field;
     this.found = value === '' ? [] : findAll(value);

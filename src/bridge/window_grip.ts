@@ -9,16 +9,16 @@
 import { EDGE_WIDTH, hasEdges } from '../rules/window_edges';
 
 const NEVER_DRAGS = 'a, button, input, select, textarea, [role="button"], [data-window-drag="no"]';
-/** A press that moves less is a click with an unsteady hand. */
+/** A press that moves less than this counts as a click. */
 const MOVE_FROM = 3;
 
-/** What follows the pointer: some edges, or the whole window when there are none. */
+/** The edges that follow the pointer; empty if the whole window does. */
 export type Grip = '' | 'n' | 's' | 'e' | 'w' | 'ne' | 'nw' | 'se' | 'sw';
 
-/** The pointer's way since the press, in the screen's own pixels. */
+/** How far the pointer has moved since the press, in the screen's own pixels. */
 export interface GripMove {
   grip: Grip;
-  /** Only with the first move: how far across the window it was pressed, from 0 to 1. */
+  /** Only sent with the first move: where in the window's width the press was, from 0 to 1. */
   press?: { across: number };
   x: number;
   y: number;
@@ -33,7 +33,7 @@ export function installWindowGrip(controls: WindowControls): void {
   addEventListener('pointerdown', (event) => {
     if (!event.defaultPrevented && isTitleBar(event)) follow(event, '', controls);
   });
-  // A frame takes the keys from nobody.
+  // A press on the title bar doesn't move the focus.
   addEventListener('mousedown', (event) => {
     if (isTitleBar(event)) event.preventDefault();
   });
@@ -46,14 +46,14 @@ export function installWindowGrip(controls: WindowControls): void {
 function isTitleBar({ target, clientX, clientY }: MouseEvent): boolean {
   if (!(target instanceof Element) || target.closest(NEVER_DRAGS)) return false;
   if (target.closest('[data-window-drag]')) return true;
-  // The shade around an open dialog lies over the title bar, too.
+  // The dimmed area around an open dialog covers the title bar too.
   const isShade = target.matches('[role="dialog"]');
   return (
     isShade && document.elementsFromPoint(clientX, clientY).some((one) => one.matches('[data-window-drag]'))
   );
 }
 
-/** Each edge's place and size; a corner is wider, being harder to hit. */
+/** The place and size of each edge. Corners are larger, since they are harder to hit. */
 const EDGES: Record<Exclude<Grip, ''>, string> = {
   n: `top:0;left:0;right:0;height:${EDGE_WIDTH}px`,
   s: `bottom:0;left:0;right:0;height:${EDGE_WIDTH}px`,
@@ -100,9 +100,9 @@ function follow(start: PointerEvent, grip: Grip, controls: WindowControls): void
     latest = event;
     if (!begun && Math.hypot(event.screenX - start.screenX, event.screenY - start.screenY) < MOVE_FROM)
       return;
-    // Only now: a captured pointer would take the click from what it was meant for.
+    // The pointer is captured only now, since that would keep a click from the element that it was meant for.
     document.documentElement.setPointerCapture(start.pointerId);
-    // The window can't be drawn more often than once a frame.
+    // The window can't be drawn more often than once in each frame of the screen.
     if (frame === 0) frame = requestAnimationFrame(send);
   };
   const end = () => {

@@ -1,9 +1,8 @@
 /**
- * The text form in which calls, answers and events travel between page and main process.
- *
- * Plain JSON loses `undefined`, NaN, the infinities, 64-bit integers and bytes; here each of them
- * stands behind a mark. Long texts follow the head as they are, since quoting them costs more than
- * everything else together. The pieces of a packed list go ahead of the message, a frame each.
+ * The text form in which calls, answers and events are sent between page and main process. Plain JSON loses
+ * `undefined`, NaN, the infinities, 64-bit integers and bytes, so each of them gets a mark. Long texts are
+ * added after the head without quoting, since quoting them costs more than everything else together. The
+ * pieces of a packed list are sent before the message, each in a frame of its own.
  */
 
 import { PackedList } from '../types/packed_list';
@@ -18,7 +17,7 @@ export type Message =
 export type Frame = string | Uint8Array<ArrayBuffer>;
 
 const MARK = '\u0001';
-/** Below this length quoting a text is cheaper than cutting it out. */
+/** For a text shorter than this, quoting is cheaper than adding it after the head. */
 const LONG_TEXT = 512;
 const FULL_FRAME = 64 * 1024;
 const PLAIN = '0';
@@ -34,8 +33,8 @@ type Mark =
   | { [MARK]: 'record'; value: Record<string, unknown> };
 
 /**
- * The frames that carry the messages, in order. A frame ends once it is full: the engine keeps texts above
- * 128 KiB apart from all others, and each of them costs fifteen times as much.
+ * Writes messages into frames, in order. A frame ends once it is full: JavaScript engines store texts above
+ * 128 KiB separately, and each of those costs fifteen times as much.
  */
 export function encodeMessages(messages: Message[]): Frame[] {
   const frames: Frame[] = [];
@@ -55,7 +54,10 @@ export function encodeMessages(messages: Message[]): Frame[] {
   return frames;
 }
 
-/** As `encodeMessages`; one that can't travel, such as a circle, is handed back and takes no other with it. */
+/**
+ * Like `encodeMessages`, but a message that can't be sent, for example because it refers to itself, is given
+ * back, and the others are still sent.
+ */
 export function encodeWhatTravels(
   messages: Message[],
   refuse: (message: Message, reason: string) => void,
@@ -69,7 +71,7 @@ export function encodeWhatTravels(
   }
 }
 
-/** The pieces that have come wait in `pieces` for their message. */
+/** Reads the messages in a frame. Pieces of a packed list are kept in `pieces` until their message comes. */
 export function decodeMessages(frame: string, pieces: unknown[][] = []): Message[] {
   if (frame.startsWith('[')) {
     pieces.push(JSON.parse(frame));
@@ -83,14 +85,14 @@ export function decodeMessages(frame: string, pieces: unknown[][] = []): Message
 }
 
 interface Texts {
-  /** They follow the head. */
+  /** The texts that are added after the head. */
   long: string[];
-  /** Of all texts, also of those that stand in the head. */
+  /** The length of all texts, including those in the head. */
   length: number;
   pieces: Uint8Array<ArrayBuffer>[];
 }
 
-/** Gives the value itself back when nothing in it needs a mark, so the common case copies nothing. */
+/** Replaces what JSON would lose. If there is nothing to replace, gives the same value without copying it. */
 function pack(value: unknown, texts: Texts): unknown {
   switch (typeof value) {
     case 'undefined':
@@ -101,7 +103,7 @@ function pack(value: unknown, texts: Texts): unknown {
       return { [MARK]: 'bigint', value: String(value) } satisfies Mark;
     case 'string':
       texts.length += value.length;
-      // A lone surrogate survives only in quoted form.
+      // A lone surrogate is only preserved when it is quoted.
       if (value.length < LONG_TEXT || !value.isWellFormed()) return value;
       texts.long.push(value);
       return { [MARK]: 'text', length: value.length } satisfies Mark;
@@ -185,7 +187,7 @@ function unmark(mark: Mark, rest: Rest): unknown {
 function toBase64(view: ArrayBufferView): string {
   const bytes = new Uint8Array(view.buffer, view.byteOffset, view.byteLength);
   let text = '';
-  // One call for all would exceed the number of arguments that an engine takes.
+  // The bytes are converted in parts, since an engine limits the number of arguments in a call.
   for (let at = 0; at < bytes.length; at += 8192) {
     text += String.fromCharCode(...bytes.subarray(at, at + 8192));
   }

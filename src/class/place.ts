@@ -1,13 +1,14 @@
 /**
- * Which machine is this? The one answer is its `place`: the address, who really logs in there, and the proxy or jump
- * host on the way. Whatever waits (a transfer, a cut, a draft, a yes to the agent) keeps it and compares:
+ * A `place` is a text that says which machine something is about: the server's address, the user who really logs in
+ * there, and the proxy or jump host on the way. Work that waits (a transfer, cut files, a draft, an approval for the
+ * agent) stores the place, and compares it before it goes on:
  *
- *     session.place                  of an open session, over SSH or FTP
- *     placeOfHost(host)              where a saved host leads now, from `ssh/prepare`
- *     placeOfSite(site)              where a saved FTP connection leads now, from `ftp/client`
- *     tellMoved(before, now)         what has changed, for the person
+ *     session.place                  the place of an open session, over SSH or FTP
+ *     placeOfHost(host)              the place where a saved host leads now, from `ssh/prepare`
+ *     placeOfSite(site)              the place where a saved FTP connection leads now, from `ftp/client`
+ *     tellMoved(before, now)         tells the person how two places differ
  *
- * The text is stored, so it stays as it is. It holds no secret.
+ * Since places are stored, their form must not change. They hold no secret.
  */
 
 import { say } from '../common/say';

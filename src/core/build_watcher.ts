@@ -1,4 +1,7 @@
-/** A program of its own, which looks after a build on trial. Its input ends with that build, however it ends. */
+/**
+ * This program watches over a new build during its trial. Its input ends when that build ends, for whatever
+ * reason.
+ */
 import { dirname } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -11,10 +14,14 @@ import { systemDialogs } from '../shell/system/dialogs';
 import { closeInheritedFiles } from '../shell/system/inherited_files';
 
 const WINDOW_WITHIN_MS = 60_000;
-/** After so long the window of the former build is there, which would cover a message box that came before it. */
+/**
+ * The pause before the message box. By then the window of the former build has opened, which would otherwise
+ * cover the box.
+ */
 const BOX_AFTER_MS = 5000;
 
-// Among the inherited files is the pipe to a browser, which ends once nobody holds that any more.
+// One of the inherited files is the pipe to a browser. The browser ends only when no process holds the pipe
+// any more.
 closeInheritedFiles();
 const [program = '', ...programArguments] = process.argv.slice(2);
 speak(readSavedLanguage(readStartOptions(programArguments).userData));
@@ -38,7 +45,7 @@ async function watch(): Promise<void> {
   console.error(`${message.title}: ${message.text}`);
   startFormerBuild(programArguments);
   try {
-    // Otherwise the next start would try the build that has failed again.
+    // Otherwise the next start would try the failed build again.
     dropNext(dirname(buildFolder));
   } catch (error) {
     console.error(messageOf(error));

@@ -7,35 +7,38 @@ import type { RuntimeInfo, WindowControl } from '../types/window_control';
 import { reveal } from './reveal';
 import { passTrial } from './trial';
 
-/** What the close button does: end the program, or keep it running out of sight. */
+/** What the close button does: end the program, or keep it running in the background. */
 type CloseAction = 0 | 1;
 const QUIT = 0;
 const BACKGROUND = 1;
 
-/** A page that has crashed is back within a second or two, on a busy machine in ten times as much. */
+/**
+ * The longest wait for a page that has crashed. It is usually back within a second or two, on a busy machine
+ * in ten times as much.
+ */
 const PAGE_LIMIT_MS = 20_000;
 
 const PLATFORMS_WITH_CHOICE: string[] = ['win32', 'darwin', 'linux'];
 
 /**
- * The talk with the window's page when the window is to close or the program to end: the page may ask the person
- * first, and may hold an unload back while it has unsaved work.
+ * Decides with the page what happens when the window is to close or the program to end. The page may ask the
+ * person first, and may refuse to unload while it has unsaved work.
  */
 export class ClosingTalk implements WindowControl {
-  /** The page shows its frame, and can ask. */
+  /** True while the page shows its frame and can ask questions. */
   private isPageReady = false;
-  /** The page asks what the close button is to do. */
+  /** True while the page asks what the close button should do. */
   private isAskingAboutClose = false;
-  /** What the page has held back because of unsaved work. */
+  /** The unload that the page has refused because of unsaved work. */
   private heldUnload: { window: ShellWindow; action: 'quit' | 'reload' } | null = null;
-  /** Whatever runs may end with the program. */
+  /** True once running work may end with the program. */
   private mayEndWork = false;
   private decidingQuit = false;
-  /** Since when a quit waits for a page that can ask. */
+  /** The time since when a quit has been waiting for a page that can ask. */
   private waitingSince: number | undefined;
 
   constructor(private readonly shell: Shell) {
-    // Nothing is torn down yet: the page can still hold the quit back.
+    // Nothing has been closed yet, so the page can still stop the quit.
     shell.on('before-quit', () => noteQuit(true));
     shell.on('session-end', () => {
       endForGood();
@@ -43,7 +46,7 @@ export class ClosingTalk implements WindowControl {
     });
   }
 
-  /** To be called with every new window. */
+  /** Call this with every new window. */
   follow(window: ShellWindow): void {
     const { contents } = window;
     window.on('close', (event) => this.onClose(window, event));
@@ -53,19 +56,25 @@ export class ClosingTalk implements WindowControl {
     contents.on('unload-vetoed', () => this.onUnloadVetoed(window));
     contents.on('renderer-gone', () => this.setClosePromptReady(false));
     contents.on('navigation-started', ({ mainFrame, sameDocument }) => {
-      // The next document has to say for itself that it can ask; until then the button acts at once.
+      // The next document has to report that it can ask. Until then the close button acts at once.
       if (mainFrame && !sameDocument) this.setClosePromptReady(false);
     });
   }
 
-  /** The page looks at what runs. Whoever starts the program now must not be sent to one that is about to end. */
+  /**
+   * True while the page checks for running work before a quit. A second start of the program must not be sent
+   * to this one then, since it may be about to end.
+   */
   get isDecidingQuit(): boolean {
     return this.decidingQuit;
   }
 
-  /** Whoever types elsewhere, and has asked for nothing, goes on there. */
+  /**
+   * Shows the window if the person waits for it. Otherwise it only calls for attention, so that they can go
+   * on typing elsewhere.
+   */
   comeForward(isAwaited: boolean): void {
-    // A question has come of it, which the next start brings forward.
+    // The page has a question for the person. The next start of the program then shows this window.
     if (isAwaited) this.decidingQuit = false;
     const window = common.mainWindow;
     if (window && isAwaited) reveal(window);
@@ -87,13 +96,13 @@ export class ClosingTalk implements WindowControl {
 
   confirmQuit(): void {
     this.mayEndWork = true;
-    // The page's call gets its answer first.
+    // The page's call is answered first.
     setImmediate(() => this.exit());
   }
 
   setClosePromptReady(ready: boolean): void {
     this.isPageReady = ready;
-    // Whoever sits before the page can work now, or end the program.
+    // The page works, so the new build has passed its trial.
     if (ready) passTrial();
     else this.forgetClose();
     if (ready && this.waitingSince !== undefined) this.exit();
@@ -103,7 +112,7 @@ export class ClosingTalk implements WindowControl {
     const held = this.heldUnload;
     this.heldUnload = null;
     if (!held || held.window !== common.mainWindow) return;
-    // The page's call gets its answer first.
+    // The page's call is answered first.
     setImmediate(() => {
       if (held.window !== common.mainWindow) return;
       if (held.action === 'quit') this.confirmQuit();
@@ -149,15 +158,16 @@ export class ClosingTalk implements WindowControl {
   private closeAsChosen(window: ShellWindow): void {
     this.isAskingAboutClose = false;
     const { closeAction, backgroundFallback } = this.getRuntimeInfo();
-    // The shell finishes the close that has led here before the quit closes the window again.
+    // The quit closes the window again, so the shell has to finish the present close first.
     if (closeAction === QUIT) setImmediate(() => this.exit());
     else if (backgroundFallback === 'hide') window.hide();
     else window.minimize();
   }
 
   /**
-   * A quit meets a page that has crashed: it comes again with all that runs, and asks, however late. Where none comes
-   * nobody can be asked: whoever wants the end says so once more.
+   * Called when the program is to quit while the page has crashed. The page comes back with all running work,
+   * and then asks, however late that is. If no page comes back within the limit, the next request to quit
+   * ends the program.
    */
   private waitForPage(): void {
     this.waitingSince ??= performance.now();
@@ -171,13 +181,13 @@ export class ClosingTalk implements WindowControl {
     this.isAskingAboutClose = false;
     sendToPage('window_event', { type: 'quit-requested', isUnseen: hasUnseenWorkspace() });
     if (!(await window.contents.replaceIfHung())) return;
-    // The next page shows all that runs, and can ask when the person says once more that the program is to end.
+    // The page had hung. The next one shows all running work, and can ask when the person quits again.
     this.cancelClose();
     this.comeForward(true);
   }
 
   private askAboutClose(window: ShellWindow): void {
-    // A taskbar can close a window that nobody sees.
+    // A hidden window can be closed from the taskbar.
     if (!window.isVisible() || window.isMinimized()) reveal(window);
     if (this.isAskingAboutClose) return;
     this.isAskingAboutClose = true;
@@ -191,7 +201,7 @@ export class ClosingTalk implements WindowControl {
     this.decidingQuit = false;
     this.isAskingAboutClose = false;
     this.mayEndWork = false;
-    // The page now asks about its unsaved work, which a hidden window would keep from the person.
+    // The page now asks about its unsaved work, and in a hidden window nobody would see that.
     reveal(window);
   }
 

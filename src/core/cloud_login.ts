@@ -1,13 +1,13 @@
 import { sendToPage } from '../common/common';
 import { tellFailure } from '../common/tell_failure';
 
-/** Addresses of this scheme are how the browser hands a finished cloud login back to the program. */
+/** The browser opens addresses with this scheme to hand a finished cloud login back to the program. */
 export const ADDRESS_SCHEME = 'kv';
 
 /**
- * The browser hands back a code that signs in to a cloud account. Any web page can send such an address, with a
- * stranger's code, and the saved credentials would then go to that stranger. So the page asks, every time, and says
- * whose account it is.
+ * Handles an address with a code that signs in to a cloud account. Any web page can open such an address,
+ * with somebody else's code, and the saved credentials would then be sent to that account. So the page always
+ * asks, and shows whose account it is.
  */
 export async function offerLogin(address: string): Promise<void> {
   const code = loginCode(address);

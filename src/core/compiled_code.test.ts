@@ -17,7 +17,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-// Later versions of Node do it by themselves.
+// Later versions of Node keep compiled code by themselves.
 test.skipIf('enableCompileCache' in Module)(
   'what is kept compiled is never run in place of another text',
   async () => {
@@ -40,7 +40,7 @@ test.skipIf('enableCompileCache' in Module)(
     await saveCompiledCode();
     expect(readFileSync(code).equals(kept)).toBe(true);
 
-    // As long as before, which is all that Node itself looks at.
+    // The file keeps its length, which is all that Node itself compares.
     writeFileSync(file, 'exports.word = () => require("./other.cjs").word() + 2;');
     expect(start().word()).toBe('other2');
     const damaged = Buffer.from(kept);

@@ -7,21 +7,21 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { deserialize, serialize } from 'node:v8';
 import { constants, Script } from 'node:vm';
 
-/** What Node has compiled each module to, under the module's file and state. */
+/** The compiled code of each module, by the module's file and state. */
 type CompiledCode = Map<string, Buffer>;
 
 let save: (() => Promise<void>) | undefined;
 
 const DIGEST_BYTES = 20;
 
-/** Node's own loader, which compiles and runs the text of every module through this method. */
+/** Node's own loader. It compiles and runs every module by this method. */
 interface Loader {
   _compile(this: NodeJS.Module, text: string, file: string): unknown;
 }
 
 /**
- * Keeps the program's modules compiled from one start to the next: half the time in which they load, and a processor
- * that the browser can use meanwhile. From version 22 on Node does so by itself.
+ * Keeps the program's compiled modules for the next start. They then load in half the time, and the browser
+ * can use the processor meanwhile. From version 22 on Node does this by itself.
  */
 export function keepCompiledCode(path: string): void {
   const { enableCompileCache } = Module as { enableCompileCache?: (folder: string) => unknown };
@@ -29,7 +29,7 @@ export function keepCompiledCode(path: string): void {
   else keepInFile(path);
 }
 
-/** To be called once the program has started: by then the functions that a start calls are compiled as well. */
+/** Call this after the start, when the functions that a start uses are compiled too. */
 export async function saveCompiledCode(): Promise<void> {
   await save?.();
 }
@@ -46,7 +46,7 @@ function keepInFile(path: string): void {
       cachedData,
       importModuleDynamically: constants.USE_MAIN_CONTEXT_DEFAULT_LOADER,
     });
-    // What another version of Node has compiled is rejected.
+    // Node rejects code that another version has compiled.
     if (cachedData && !script.cachedDataRejected) used.set(state, cachedData);
     else fresh.set(state, script);
     const run = script.runInThisContext();
@@ -57,7 +57,7 @@ function keepInFile(path: string): void {
     for (const [state, script] of fresh) {
       used.set(state, script.createCachedData());
       fresh.delete(state);
-      // Keys that somebody types in a terminal have their turn in between.
+      // Waits a turn, so that keys typed in a terminal are handled in between.
       await nextTurn();
     }
     await writeCode(path, used);
@@ -65,8 +65,8 @@ function keepInFile(path: string): void {
 }
 
 /**
- * A module's file and state. The time of its last change of any kind (`ctime`) can't be set, while files that a package
- * brings have the date of that package as their `mtime`.
+ * Describes a module by its file and state. The time of its last change of any kind (`ctime`) is used, since
+ * `mtime` can be set: files from a package have the package's date.
  */
 function describe(file: string): string {
   const { ctimeMs, size } = statSync(file);
@@ -75,19 +75,20 @@ function describe(file: string): string {
 
 function readCode(path: string): CompiledCode {
   try {
-    // Compiled code is run unseen, and in a folder that others can write to it may be somebody else's.
+    // Compiled code runs without being read. If the file belongs to another user, it could be theirs, so it
+    // isn't used.
     if (process.getuid && statSync(path).uid !== process.getuid()) return new Map();
     const file = readFileSync(path);
     const code = file.subarray(DIGEST_BYTES);
-    // Node doesn't check the code either, and one wrong bit would end every start.
+    // Node doesn't check the code either, and a single wrong bit would make every start fail.
     return digest(code).equals(file.subarray(0, DIGEST_BYTES)) ? deserialize(code) : new Map();
   } catch {
-    // The first start has no compiled code.
+    // At the first start there is no compiled code.
     return new Map();
   }
 }
 
-/** Against damage, not against people: the fastest one will do. */
+/** This only has to detect damage, not attacks, so the fastest digest is used. */
 function digest(bytes: Buffer): Buffer {
   return createHash('sha1').update(bytes).digest();
 }

@@ -26,7 +26,7 @@ vi.mock('../services/list.generated', () => ({
 
 let userData: string;
 let shell: RecordingShell;
-/** What a test has signed up to be released. */
+/** The functions that release what a test has registered. */
 const domains: (() => void)[] = [];
 
 async function start(): Promise<Core> {

@@ -32,10 +32,10 @@ import { applicationMenu, createTray } from './menus';
 import { loadServices, registerServices } from './register_services';
 
 const WORKER_ID = 6;
-/** What the smallest change of a database takes. */
+/** The smallest change of a database needs this much room. */
 const PROBE_BYTES = 16 * 1024;
 
-/** The application: its start, step by step, what it hears from the desktop, and its end. */
+/** The application: its start, its reactions to the desktop, and its end. */
 export class Core {
   private tray: ShellTray | null = null;
   private quitCleanup: Promise<void> | null = null;
@@ -46,12 +46,14 @@ export class Core {
     readonly window: MainWindow,
   ) {}
 
-  /** Each step needs what the ones before it have opened. A failure here ends the program. */
+  /**
+   * Starts the program. Each step needs what the ones before it have opened, and an error ends the program.
+   */
   async run(): Promise<void> {
     const { shell } = this;
     const { platform, userData, version } = shell.facts;
     localTerminalErrorLog.initialize(shell.facts);
-    // It depends on which files an earlier run has left, and the steps below make the same ones.
+    // This depends on the files that an earlier run has left, so it comes before the steps that create them.
     const startupPage = getInitialStartupPage(userData);
     registerLocalPreviewProtocol(shell, {
       authorize: (...request) => localFilePreviews().authorize(...request),
@@ -70,23 +72,25 @@ export class Core {
     shell.setApplicationMenu(applicationMenu(platform, () => this.window.closing.exit()));
     await this.openTray();
     registerServices(shell);
-    // The page opens terminals while it still loads, and a quit must find them.
+    // Registered early, since the page opens terminals while it is still loading, and a quit must find them.
     shell.on('will-quit', (event) => this.onWillQuit(event));
-    // The page begins with the names of the services alone, and takes longer to load than their files do.
+    // The page only needs the names of the services to begin, and takes longer to load than their files do.
     await Promise.all([this.window.ensure(), loadServices()]);
     this.listen();
     this.tellFullDisk();
-    // Only a cloud login comes back by such an address, and the desktop's tools that this runs would hold the window up.
+    // Only a cloud login uses such addresses. Registering them runs tools of the desktop, for which the
+    // window shouldn't wait.
     shell
       .takeAddresses(ADDRESS_SCHEME)
       .catch((error) => console.error('登录回调地址注册失败：', messageOf(error)));
-    // Whatever begins by itself from here on may need a secret.
+    // The work that begins by itself from here on may need secrets.
     await whenUnlocked();
     this.repair(() => this.tellLostLock());
     await startInBackground(tidySecrets);
     void startInBackground(renewOtherPlaces);
     void startInBackground(renewAutoLaunch);
-    // Waited for only at the end: it reports to a service that may take long to answer, and the sync begins meanwhile.
+    // This is awaited only at the end: it reports to a service that may answer slowly, and the sync can begin
+    // meanwhile.
     const firstRun = recordFirstRun(platform);
     this.repair(applyDataPatches);
     void startInBackground(async () => (await import('../class/storage/tidy_here')).tidyHere());
@@ -104,25 +108,32 @@ export class Core {
     watchRecords(common.dataSource.$client, (lists) => sendToPage('records', lists));
   }
 
-  /** An administrator needs the program just when a disk is full: it runs, and says what it can't do. */
+  /**
+   * Tells the person if the disk is full. The program still runs then, since an administrator may need it for
+   * just that reason.
+   */
   private tellFullDisk(): void {
     const { userData } = this.shell.facts;
-    // The database is in memory where the disk had no room for its tables, though it may have some for a small file.
+    // If the disk had no room for the database's tables, the database is in memory, even if a small file
+    // would still fit.
     if (!requireHandle('dataSource').$client.memory && hasRoom(join(userData, 'disk-probe'))) return;
     const text = say('DATA_DISK_FULL_DETAIL', { folder: userData });
     void this.shell.showFatalBox({ title: say('DATA_DISK_FULL'), text, button: say('BUTTON_OK') });
   }
 
-  /** Somebody has brought `app.db` back from a copy, and what was encrypted since can't be read with that. */
+  /**
+   * Tells the person if `app.db` has been replaced by an older copy, since texts that were encrypted later
+   * can't be read with that.
+   */
   private tellLostLock(): void {
-    // Notes the lost lock in the account, which is made at the first look at it.
+    // Creates the account if there is none, since the lost lock is noted there.
     getLockAccount();
     if (!adoptLostLock()) return;
     const text = say('LOCK_FROM_EARLIER_DETAIL');
     void this.shell.showFatalBox({ title: say('LOCK_FROM_EARLIER'), text, button: say('BUTTON_OK') });
   }
 
-  /** What a full disk keeps from changing stays as it is, and the next start tries again. */
+  /** Runs a repair. If a full disk prevents it, everything stays as it is, and the next start tries again. */
   private repair(change: () => void): void {
     try {
       change();
@@ -146,7 +157,8 @@ export class Core {
   private listen(): void {
     const { shell, window } = this;
     shell.on('activate', () => void window.show());
-    // Any web page can send an address, at any time; whether the window comes forward for it is the page's to say.
+    // Any web page can open such an address at any time, so the page decides whether the window comes to the
+    // front.
     const openAddress = async (address: string) => {
       if (!common.mainWindow) await window.show();
       await offerLogin(address);
@@ -161,11 +173,11 @@ export class Core {
       if (isOtherBuild(argv)) sendToPage('window_event', { type: 'build-waiting' });
     });
     shell.on('open-url', (address) => void openAddress(address));
-    // Outside of a quit the close button never closes the last window: the browser has crashed.
+    // Without a quit, the close button never closes the last window, so the browser must have crashed.
     shell.on('window-all-closed', () => setImmediate(() => void window.reopen()));
   }
 
-  /** Every window has agreed to close: the domains let go first, then the quit goes through. */
+  /** All windows have agreed to close. The domains release what they hold, and then the quit goes on. */
   private onWillQuit(event: CancelableEvent): void {
     if (this.quitCleanupDone) {
       this.shell.unregisterAllShortcuts();
@@ -179,7 +191,7 @@ export class Core {
     this.quitCleanup ??= releaseForQuit().then(async () => {
       await saveCopies();
       this.quitCleanupDone = true;
-      // The quit that was held back here must be over before the next one begins.
+      // The quit that was stopped here must be over before the next one begins.
       setImmediate(() => this.shell.quit());
     });
   }
@@ -197,15 +209,15 @@ function hasRoom(probe: string): boolean {
 }
 
 /**
- * Takes over into each file what stands in the log beside it: whoever copies a database by hand takes the file alone.
- * Where a thread still has it open, that is done as the thread ends.
+ * Closes the databases. That moves everything from their logs into the files, since people who copy a
+ * database by hand take only the file. If a thread still has a file open, this happens when the thread ends.
  */
 function closeDatabases(): void {
   for (const name of ['agentDataSource', 'transferDataSource', 'dataSource'] as const)
     common[name]?.$client.close();
 }
 
-/** The window is there: whatever fails now costs only itself. */
+/** Starts something after the window has opened. An error then concerns only this part. */
 async function startInBackground(start: () => Promise<void>): Promise<void> {
   try {
     await start();

@@ -5,15 +5,15 @@ import { isDiskFull, messageOf } from '../common/errors';
 import { say } from '../common/say';
 import { reasonOf } from '../common/tell_failure';
 
-/** A package is missing, was made for another Node, or needs a newer system. */
+/** The errors when a package is missing, was made for another version of Node, or needs a newer system. */
 const UNLOADABLE = ['ERR_DLOPEN_FAILED', 'MODULE_NOT_FOUND', 'ERR_MODULE_NOT_FOUND'];
 
-/** The errors of files and databases that belong to somebody else. */
+/** The errors when a file or database belongs to another user. */
 const CLOSED = ['EACCES', 'EPERM', 'SQLITE_CANTOPEN', 'SQLITE_READONLY'];
 
-/** Why the program can't start, and what helps where the error alone doesn't tell. */
+/** Explains why the program can't start, and what helps if the error doesn't say that. */
 export function explainFailure(error: unknown, userData = ''): string {
-  // The other lines list the modules that have asked for the missing one.
+  // The other lines list the modules that need the missing one.
   const [reason = ''] = messageOf(error).split('\n');
   const { code = '' } = error as { code?: string };
   if (isDiskFull(error)) return reasonOf(error);
@@ -25,10 +25,13 @@ export function explainFailure(error: unknown, userData = ''): string {
   return isReleased ? say('PARTS_UNFIT', { reason }) : say('PARTS_OUTDATED', { reason, folder });
 }
 
-/** Whoever has started the program as root once has files of root's in the data folder since. */
+/**
+ * Finds a file in the data folder that belongs to another user. After the program was once started as root,
+ * some belong to root.
+ */
 function findForeignFile(userData: string): string | undefined {
   const user = process.getuid?.();
-  // Windows has no such owners.
+  // On Windows files have no such owner.
   if (user === undefined) return undefined;
   const folders = [userData, join(userData, 'db')].filter((folder) => existsSync(folder));
   const files = folders.flatMap((folder) => readdirSync(folder).map((name) => join(folder, name)));

@@ -1,4 +1,4 @@
-/** A program of its own, which says why the program can't be loaded when nothing of that can be relied on. */
+/** This program tells the person why the main program can't be loaded, without using anything of that. */
 import { readSavedLanguage } from '../class/settings/saved_language';
 import { messageOf } from '../common/errors';
 import { say, speak } from '../common/say';
@@ -7,7 +7,8 @@ import { systemDialogs } from '../shell/system/dialogs';
 import { closeInheritedFiles } from '../shell/system/inherited_files';
 import { explainFailure } from './failed_start';
 
-// Among the inherited files is the pipe to a browser, which ends once nobody holds that any more.
+// One of the inherited files is the pipe to a browser. The browser ends only when no process holds the pipe
+// any more.
 closeInheritedFiles();
 const [code = '', message = '', ...programArguments] = process.argv.slice(2);
 speak(readSavedLanguage(readStartOptions(programArguments).userData));

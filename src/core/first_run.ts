@@ -5,8 +5,8 @@ import { requireHandle } from '../common/common';
 import { messageOf } from '../common/errors';
 
 /**
- * Gives a new installation its id, reports it, and saves the command that installs the panel on a
- * server. It happens once: whatever fails here is not tried again.
+ * Gives a new installation its id, reports it, and saves the command that installs the panel on a server.
+ * This happens only once; if something fails, it isn't tried again.
  */
 export async function recordFirstRun(platform: string): Promise<void> {
   try {

@@ -9,7 +9,7 @@ import { getLocalIpcContext, prepareLocalIpcContext } from './local_ipc_context'
 
 const ENTRY = 'http://localhost:3008/';
 
-/** A page contents whose navigation the test reports by hand, in the shell's order. */
+/** Stands for a window's contents. The test reports its navigation by hand, in the shell's order. */
 class Contents extends EventEmitter<ContentsEvents> {
   mainFrame = { url: '' };
 
@@ -95,7 +95,7 @@ test('only the document that was loaded from the entry address is trusted', () =
   });
   expect(isTrusted(context)).toBe(true);
 
-  // The same address in another frame object or without a frame is another caller.
+  // The same address in another frame object, or without a frame, is another caller.
   expect(caller(page, { url: page.mainFrame.url })).toBeNull();
   expect(caller(page, null)).toBeNull();
   for (const malformed of [
@@ -114,7 +114,7 @@ test('each life of the document is a caller of its own', async () => {
   page.moveTo('http://localhost:3008/ftp?x#y');
   expect(isTrusted(first)).toBe(true);
 
-  // A reload may come back to the route that was reached, but only at once.
+  // A reload may return to the address that the page had reached, but only right away.
   page.open('http://localhost:3008/ftp');
   const second = caller(page);
   expect(second).not.toBeNull();

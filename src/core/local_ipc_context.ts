@@ -5,7 +5,7 @@ import type { LocalIpcContext } from '../types/local_ipc_context';
 
 const followed = new WeakSet<ShellContents>();
 
-/** To be called right before every load of the page, with the exact address that is about to be loaded. */
+/** Call this right before every load of the page, with the exact address. */
 export function prepareLocalIpcContext(contents: ShellContents, rendererURL: string): void {
   const { id } = contents;
   localIpcAuthority.prepare(id, rendererURL);
@@ -21,8 +21,8 @@ export function prepareLocalIpcContext(contents: ShellContents, rendererURL: str
 }
 
 /**
- * The trusted caller behind a call, or null. The very objects are compared: a child frame may show
- * the same address as the page.
+ * The trusted page document that has made a call, or null. The frame objects themselves are compared, since a
+ * child frame may have the same address as the page.
  */
 export function getLocalIpcContext({ sender, senderFrame }: InvokeEvent): LocalIpcContext | null {
   const window = common.mainWindow;

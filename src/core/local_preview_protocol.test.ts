@@ -53,7 +53,7 @@ test('a picture is answered once, for the page that asked', async () => {
   expect(await status(headers)).toBe(403);
   expect(await status(null)).toBe(403);
 
-  // A ticket is spent by the first who shows it, even for something else.
+  // A ticket is used up by the first request that shows it, even if that request is refused.
   for (const [url, method] of [
     [`${PICTURE}2`, 'GET'],
     [PICTURE, 'HEAD'],

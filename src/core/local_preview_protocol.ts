@@ -7,9 +7,12 @@ import { getLocalIpcContext } from './local_ipc_context';
 
 export const PREVIEW_SCHEME = 'kv-local-preview';
 
-/** Carries the ticket from the request's hooks to its handler; what the page sends under this name is dropped. */
+/**
+ * The header that carries the ticket from the request's hooks to its handler. If the page sends a header with
+ * this name, it is dropped.
+ */
 const TICKET_HEADER = 'X-KV-Preview-Request';
-/** Who gives the pictures, and knows which of them the page may have. */
+/** Gives the pictures, and decides which of them the page may load. */
 export interface LocalPreviews {
   authorize(url: string, contentsId: number | null, resourceType: string): boolean;
   respond(request: Request, pageOrigin: string): Promise<Response>;
@@ -26,9 +29,9 @@ interface Ticket {
 }
 
 /**
- * Previews of local images reach the page under a scheme of their own. Requests that no hook has seen,
- * such as a worker's, arrive at the handler too; the one-time ticket tells them apart. Without `previews`
- * all are refused.
+ * Serves previews of local images under their own scheme. The handler also gets requests that no hook has
+ * seen, such as those of a worker, and recognises them by the missing one-time ticket. Without `previews` all
+ * requests are refused.
  */
 export function registerLocalPreviewProtocol(shell: Shell, previews?: LocalPreviews): void {
   const gate = new PreviewGate(previews);
@@ -71,7 +74,7 @@ class PreviewGate implements SchemeHooks {
     for (const [id, ticket] of this.tickets) if (isSame(ticket.owner, ended)) this.take(id);
   }
 
-  /** A ticket serves once, also when its request is then refused. */
+  /** Each ticket can be used once, even if its request is then refused. */
   private take(id: string): Ticket | undefined {
     const ticket = this.tickets.get(id);
     this.tickets.delete(id);

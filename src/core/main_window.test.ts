@@ -34,10 +34,10 @@ interface Situation {
   pageReady?: boolean;
 }
 
-/** What the page does about all that runs when the program is to end. */
+/** What the page answers when it is asked about running work before a quit. */
 let decideQuit = () => App.confirmQuit();
 
-/** An open window whose page talks to the program through the service, as the real one does. */
+/** Opens a window whose page calls the program through the service, as the real one does. */
 async function openWindow(situation: Situation = {}) {
   const { platform = 'linux', closeAction = 0, exitTips = 0, tray = true, pageReady = true } = situation;
   const system = { exitTips, closeActionByPlatform: { [platform]: closeAction } };
@@ -59,7 +59,10 @@ async function openWindow(situation: Situation = {}) {
 }
 
 const isPrompt = (event: unknown) => (event as { type: string }).type === 'close-requested';
-/** All is done that one thing after another has put off to the next turn, however long a busy machine takes for one. */
+/**
+ * Waits for many turns of the event loop, so that steps which follow each other are all done, even on a busy
+ * machine.
+ */
 async function nextTurn(): Promise<void> {
   for (let turn = 0; turn < 20; turn++) await new Promise((done) => setImmediate(done));
 }
@@ -105,7 +108,7 @@ test('one question at a time, until it is answered', async () => {
   App.requestClose();
   expect(prompts()).toBe(2);
 
-  // A page that went away with the question open must not leave a window that never closes.
+  // If the page reloads while its question is open, the window must still be able to close.
   window.contents.reload();
   App.setClosePromptReady(true);
   window.hide();

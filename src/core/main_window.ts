@@ -16,32 +16,38 @@ import { ClosingTalk } from './closing_talk';
 import { prepareLocalIpcContext } from './local_ipc_context';
 import { reveal } from './reveal';
 
-/** A browser that is being replaced by a newer one can't be started for some seconds. */
+/**
+ * While the browser is being updated, it can't be started for some seconds, so the window is tried this
+ * often.
+ */
 const MOST_REOPENINGS = 10;
 const REOPENING_PAUSE_MS = 2000;
-/** A window that has stood for so long has not failed at its start. */
+/** If a window has been open for this long, its crash doesn't count as a failed start. */
 const STEADY_MS = 60_000;
 
-/** The one window, made again whenever it is needed. */
+/** The program's only window, which is created again whenever it is needed. */
 export class MainWindow {
-  /** What its page has to say when the window is to close. */
+  /** Decides with the page what happens when the window is to close. */
   readonly closing: ClosingTalk;
-  /** The address of the page, which keeps it for the whole run. */
+  /** The address of the page, which stays the same for the whole run. */
   private page: Promise<string> | undefined;
-  /** The last window that has closed. */
+  /** The last window that was closed. */
   private lost: ShellWindow | undefined;
   private reopenings = 0;
   private reopenedAt = 0;
 
   constructor(
     private readonly shell: Shell,
-    /** Makes the page reachable and gives its address, once for the whole run. */
+    /** Makes the page reachable and gives its address. Called once in each run. */
     private readonly openPage: () => Promise<string>,
   ) {
     this.closing = new ClosingTalk(shell);
   }
 
-  /** Starts what draws the window, which takes longer than everything else; the window itself comes later. */
+  /**
+   * Starts the browser that draws the window, since this takes longer than everything else. The window itself
+   * is created later.
+   */
   async warmUp(): Promise<void> {
     await this.shell.warmUp(await this.findPage(), windowOptions(this.shell.facts));
   }
@@ -54,8 +60,8 @@ export class MainWindow {
   }
 
   /**
-   * The browser has ended by itself, and with it the window, which comes again as it was. Without a window nobody
-   * could use the program: where it can't come, the program ends.
+   * Called when the browser has crashed, and the window with it. Opens the window again as it was. If that
+   * fails, the program ends, since nobody could use it without a window.
    */
   async reopen(): Promise<void> {
     const { lost } = this;
@@ -73,7 +79,7 @@ export class MainWindow {
         else if (lost.isMaximized()) window.maximize();
         return;
       } catch (error) {
-        // The window had opened, and has closed by a further crash, which brings the next window.
+        // The window did open, and was closed by another crash, which opens the next window.
         if (window.isDestroyed()) return;
         console.error('窗口无法重新打开：', error);
         if (error instanceof NoDisplayError) break;
@@ -83,12 +89,13 @@ export class MainWindow {
     this.closing.confirmQuit();
   }
 
-  /** Brings the window before the person, whatever has become of it. */
+  /** Brings the window to the front, and opens it if needed. */
   async show(): Promise<void> {
     try {
       const window = await this.ensure();
       reveal(window);
-      // Whoever finds a window in which nothing works starts the program once more.
+      // If nothing works in the window, people start the program again, so this is the time to replace a page
+      // that hangs.
       await window.contents.replaceIfHung();
     } catch (error) {
       console.error('主窗口打开失败：', error);

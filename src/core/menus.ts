@@ -7,7 +7,7 @@ export interface MenuActions {
   exit: () => void;
 }
 
-/** No menu offers reload, developer tools or zoom: the window is a program's, not a browser's. */
+/** The menu has no reload, developer tools or zoom, since this is a program's window and not a browser's. */
 export function applicationMenu(platform: string, exit: () => void): MenuItem[] | null {
   if (platform === 'linux') {
     return [

@@ -5,7 +5,7 @@ import { isDiskFull } from '../common/errors';
 import type { Shell } from '../shell/types';
 import { startPageServer } from './page_server';
 
-/** Where the page's development server answers. */
+/** The address of the page's development server. */
 const DEVELOPMENT_PAGE = 'http://localhost:3008/';
 
 /** Makes the page reachable for the rest of the run, and gives its address. */
@@ -35,7 +35,8 @@ function rememberPort(file: string, port: number): void {
   try {
     writeFileSync(file, String(port));
   } catch (error) {
-    // The next start then finds the page's storage empty, which is no reason to have none now.
+    // If the port can't be stored, the next start finds the page's storage empty. That is no reason to fail
+    // now.
     if (!isDiskFull(error)) throw error;
   }
 }
@@ -45,7 +46,7 @@ function readPort(file: string): number {
     const port = Number(readFileSync(file, 'utf8'));
     return Number.isInteger(port) && port > 0 && port < 65_536 ? port : 0;
   } catch {
-    // The first start has no port to come back to.
+    // At the first start no port is stored.
     return 0;
   }
 }

@@ -24,7 +24,7 @@ beforeAll(() => {
 });
 afterAll(() => rmSync(parent, { recursive: true }));
 
-/** Sends the path as it stands; `fetch` would tidy it up first. */
+/** Sends the path unchanged; `fetch` would normalise it first. */
 function request(port: number, path: string, host = '127.0.0.1'): Promise<(string | number | undefined)[]> {
   return new Promise((resolve, reject) => {
     get({ host, port, path }, (response) => {

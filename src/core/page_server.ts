@@ -4,10 +4,13 @@ import { createServer, type RequestListener, type Server } from 'node:http';
 import { dirname, extname, join, relative } from 'node:path';
 
 const INDEX = 'index.html';
-/** The build puts a digest into these files' names. Kept, they are also kept compiled: the page stands a third sooner. */
+/**
+ * The names of these files contain a digest of their content, so the browser may keep them. It then also
+ * keeps them compiled, and the page is ready in two thirds of the time.
+ */
 const ASSETS = 'assets';
 const KEEP = { 'Cache-Control': 'max-age=31536000, immutable' };
-/** The media types of the files that the build makes. */
+/** The media types of the files in the build. */
 const TYPES: Partial<Record<string, string>> = {
   '.html': 'text/html',
   '.js': 'text/javascript',
@@ -16,8 +19,8 @@ const TYPES: Partial<Record<string, string>> = {
   '.png': 'image/png',
 };
 /**
- * The page can read every password that is saved, and shows texts that strangers have written. So it runs nothing
- * but its own scripts, and no address of a picture, font or frame leads out of this machine.
+ * The page can read every saved password, and shows texts from strangers. So it may only run its own scripts,
+ * and load pictures, fonts and frames only from this machine.
  */
 const POLICY = {
   'default-src': "'self'",
@@ -33,21 +36,22 @@ const POLICY = {
 };
 const INLINE_SCRIPT = /(?<=<script>).*?(?=<\/script>)/gs;
 /**
- * Above the ports that browsers refuse, and below those that the system gives to connections: a connection could hold
- * ours at the next start, and the page would find its storage empty.
+ * The range of ports for the page. Browsers refuse lower ones, and the system gives higher ones to
+ * connections. Such a connection could hold our port at the next start, and the page would find its storage
+ * empty.
  */
 const PORTS = { first: 11_000, end: 20_000 };
-/** How many ports are tried: some are taken, and some the system keeps for itself. */
+/** The number of ports that are tried, since some are in use or reserved by the system. */
 const ATTEMPTS = 20;
 
 /**
- * Serves the built page to this machine and gives the port. The wanted one is tried first, since the
- * page's storage belongs to its address.
+ * Serves the built page to this machine, and gives the port. The wanted port is tried first, since the page's
+ * storage belongs to its address.
  */
 export async function startPageServer(
   folder: string,
   wantedPort = 0,
-  /** Until then the page waits for its answer. */
+  /** Requests are answered only after this has settled. */
   opening = Promise.resolve(),
 ): Promise<number> {
   const respond: RequestListener = (request, response) => {
@@ -63,7 +67,7 @@ export async function startPageServer(
     try {
       return await listenOnLoopback(respond, wantedPort);
     } catch {
-      // Taken meanwhile: any other port serves as well.
+      // The wanted port is in use, so any other port is taken.
     }
   }
   for (let attempt = 1; ; attempt++) {
@@ -76,8 +80,8 @@ export async function startPageServer(
 }
 
 /**
- * `localhost` names both loopback addresses, and a browser may take either: whoever held our port on
- * the other one would be trusted as our page. So both are ours, or neither.
+ * `localhost` stands for two addresses, and a browser may use either. If another program held our port on the
+ * other address, it would be trusted as our page. So both are taken, or neither.
  */
 async function listenOnLoopback(respond: RequestListener, wantedPort: number): Promise<number> {
   const server = createServer(respond);
@@ -106,7 +110,10 @@ function listen(server: Server, host: string, port: number): Promise<number> {
   });
 }
 
-/** Whatever names no file inside the folder is a route of the page, and gets the page itself. */
+/**
+ * Reads the file at an address. If there is none in the folder, the address is a route of the page, and gives
+ * the page itself.
+ */
 async function readPage(folder: string, address: string) {
   const path = join(folder, decodePath(address));
   const inside = !relative(folder, path).startsWith('..');

@@ -10,11 +10,17 @@ import { getLocalIpcContext } from './local_ipc_context';
 
 type Operation = (...args: unknown[]) => unknown;
 
-/** What the lock screen needs, and the window around it with its question before it closes. */
+/**
+ * The calls that are allowed while the program is locked: those of the lock screen, and of the window with
+ * its question before it closes.
+ */
 const LOCK_SCREEN_CALLS =
   /^(?:App:.+|Account:(?:login|goOnWithoutPassword)|Settings:(?:get|setCloseAction|setExitTips))$/;
 
-/** Gives each public operation its channel. Its file may still have to be loaded when the page calls it. */
+/**
+ * Makes each public operation callable from the page. Its file is loaded at the first call, if it hasn't been
+ * before.
+ */
 export function registerServices(shell: Shell): void {
   for (const { load, operations } of serviceFiles) {
     const file = lazy(load);
@@ -35,10 +41,10 @@ export function registerServices(shell: Shell): void {
   }
 }
 
-/** A file that cannot be loaded costs only its own calls. */
+/** Loads the files of all services. If one can't be loaded, only its own calls fail. */
 export async function loadServices(): Promise<void> {
   for (const { name, load } of serviceFiles) {
-    // The start of the window has its turn in between.
+    // Waits a turn, so that the start of the window isn't held up.
     await nextTurn();
     try {
       await load();

@@ -1,6 +1,6 @@
 import type { ShellWindow } from '../shell/types';
 
-/** Brings the window before the person, whether it is hidden, minimised or below others. */
+/** Brings the window to the front, even if it is hidden or minimised. */
 export function reveal(window: ShellWindow): void {
   if (window.isMinimized()) window.restore();
   if (!window.isVisible()) window.show();

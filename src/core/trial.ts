@@ -1,6 +1,6 @@
 /**
- * A build that nobody has used yet may not work here. Until its window stands, a process of its own looks after it,
- * and starts the former build again when it fails.
+ * Tries a new build, which may not work on this machine. Until its window has opened, another process watches
+ * over it, and starts the former build again if it fails.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { basename, dirname, join } from 'node:path';
@@ -27,10 +27,10 @@ export function beginTrial(args: string[]): void {
   });
   watcher.on('error', (error) => console.error(error));
   watcher.unref();
-  // The watcher ends once it has heard enough, and what is then written to it fails.
+  // The watcher may end before this process, and writing to it then fails.
   watcher.stdin?.on('error', () => {});
   trial = { entry, watcher };
-  // A build that a signal ends has not failed, however early that is.
+  // A build that is ended by a signal hasn't failed, however early that is.
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
     process.once(signal, () => {
       leaveTrial();
@@ -39,33 +39,36 @@ export function beginTrial(args: string[]): void {
   }
 }
 
-/** The window stands: from now on the launcher starts this build. */
+/** Call this when the window has opened. From now on the launcher starts this build. */
 export function passTrial(): void {
   if (!trial) return;
   const { entry } = trial;
   try {
     const former = readEntry(dist, 'current');
-    // Another window may have been quicker.
+    // Another instance may have done this already.
     if (former !== entry) {
       writeEntry(dist, 'current', entry);
-      // Of the builds between the two nobody knows whether they work.
+      // Removes the builds between the two, since nobody knows whether they work.
       tidyBuilds(dist, 1, nameIn(former));
     }
-    // Another build may be waiting in `next` by now.
+    // `next` may name another build by now.
     if (readEntry(dist, 'next') === entry) dropNext(dist);
   } catch (error) {
-    // The program runs, and the next start tries this build once more.
+    // The program works all the same, and the next start tries this build again.
     console.error(error);
   }
   endTrial(NO_FAILURE);
 }
 
-/** The person has ended the program, or another one runs already: the next start tries again. */
+/**
+ * Call this when the person ends the program early, or another instance is running already. The next start
+ * then tries the build again.
+ */
 export function leaveTrial(): void {
   endTrial(NO_FAILURE);
 }
 
-/** True when the former build starts in place of this one, which then has only to end. */
+/** True if the former build is started instead. This process then only has to end. */
 export function failTrial(reason: string): boolean {
   const isTried = trial !== undefined;
   endTrial(reason);

@@ -28,7 +28,7 @@ export class Account extends ServiceBase {
     return answer(() => logIn(document, password));
   }
 
-  /** From the lock screen on, without what only the password opens. */
+  /** Goes on from the lock screen without the secrets that only the password opens. */
   static goOnWithoutPassword(document: LocalIpcContext) {
     return answer(() => goOnWithoutPassword(document));
   }

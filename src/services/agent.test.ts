@@ -23,7 +23,7 @@ afterEach(() => {
   handles.close();
 });
 
-/** What the page gets of a call that succeeds. */
+/** Makes a call that has to succeed, and gives its data. */
 async function ask<Args extends unknown[], Data>(
   method: (context: LocalIpcContext, ...args: Args) => Promise<ServiceResult<Data>>,
   ...args: Args
@@ -142,7 +142,7 @@ test('a page that has gone is told nothing, and changes nothing', async () => {
   const starting = Agent.start(owner, { message: 'look' });
   page.reload();
   const refused = { ok: false, error: 'LOCAL_AGENT_CALLER_INVALID', code: 'LOCAL_AGENT_CALLER_INVALID' };
-  // It had begun, and goes on to its end.
+  // The deletion had begun, so it is finished, though the answer is a refusal.
   expect(await deleting).toEqual(refused);
   expect(await starting).toEqual(refused);
   expect((await ask(Agent.conversations)).items).toEqual([]);

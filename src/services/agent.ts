@@ -49,39 +49,41 @@ import type { ServiceResult } from '../types/service_result';
 import { agentApiError } from './agent_failure';
 import { ServiceBase } from './base';
 
-/** The agent: its runs and all that it keeps of them. What happens in a run arrives on `agent_callbacks`. */
+/**
+ * The agent: its runs, and everything that it keeps of them. Events of the runs arrive on `agent_callbacks`.
+ */
 export class Agent extends ServiceBase {
   static override readonly requiresIpcContext = true;
 
-  /** Answers once the run is stored; everything else about it is told as events. */
+  /** Starts a run, and answers once it is stored. Everything else about it arrives as events. */
   static start(context: LocalIpcContext, request: AgentTask) {
     return run(context, () => startTask(context, request));
   }
 
-  /** Answers ahead of the run's end, which is told as an event. */
+  /** Stops a run, and answers before it has ended. Its end arrives as an event. */
   static stop(context: LocalIpcContext, runId: string) {
     return run(context, () => stopRun(runId));
   }
 
-  /** Ends what a run has left at work on servers, as far as that may be. */
+  /** Ends commands that a run has left running on servers, as far as possible. */
   static endLeftCommands(context: LocalIpcContext, runId: string) {
     return run(context, () => endLeftCommands(runId));
   }
 
-  /** Goes on with a run that the end of the program has interrupted. */
+  /** Continues a run that was interrupted by the end of the program. */
   static resume(context: LocalIpcContext, runId: string) {
     return run(context, () => resumeRun(context, runId));
   }
 
   /**
-   * Starts the same task once more, in the place of a run that failed or was stopped. With targets on this machine
-   * the page names its request, so that it can ask again.
+   * Starts the task of a run again that has failed or was stopped. If it works on this machine, the page
+   * gives the request an id, so that it can repeat it.
    */
   static retry(context: LocalIpcContext, runId: string, options?: { requestId: string }) {
     return run(context, () => retryRun(context, runId, options));
   }
 
-  /** Says yes or no to a call that waits, and has the run go on. */
+  /** Approves or refuses a waiting call, and lets the run go on. */
   static approve(
     context: LocalIpcContext,
     runId: string,
@@ -92,7 +94,7 @@ export class Agent extends ServiceBase {
     return run(context, () => decideCall(context, runId, callId, approved, options));
   }
 
-  /** With its tool calls. */
+  /** Gives a run with its tool calls. */
   static get(context: LocalIpcContext, runId: string) {
     return run(context, () => readRun(runId));
   }
@@ -121,7 +123,7 @@ export class Agent extends ServiceBase {
     return run(context, () => updateConversation(conversationId, changes));
   }
 
-  /** With all its runs. Refused while one of them is still to go on. */
+  /** Deletes a conversation with all its runs. Refused while one of them can still go on. */
   static deleteConversation(context: LocalIpcContext, conversationId: string) {
     return run(context, () => deleteConversation(conversationId));
   }
@@ -130,7 +132,7 @@ export class Agent extends ServiceBase {
     return run(context, () => deleteRun(runId));
   }
 
-  /** The saved hosts and FTP connections that a run can be given. */
+  /** The saved hosts and FTP connections that can be given to a run. */
   static availableResources(context: LocalIpcContext) {
     return run(context, async () => versioned({ items: await listAvailableAgentResources() }));
   }
@@ -139,7 +141,7 @@ export class Agent extends ServiceBase {
     return run(context, () => readEvents(runId, afterSequence, limit));
   }
 
-  /** Everything about a run, with the first of its events. */
+  /** Everything about a run, with the first part of its events. */
   static snapshot(
     context: LocalIpcContext,
     runId: string,
@@ -181,12 +183,12 @@ export class Agent extends ServiceBase {
     return run(context, () => listFileChanges(options));
   }
 
-  /** Puts back what was there before a change, without any model. */
+  /** Undoes a change by restoring what was there before. No model is used for that. */
   static takeBackChange(context: LocalIpcContext, changeId: string) {
     return run(context, () => takeBackChange(changeId));
   }
 
-  /** What a deletion of these conversations would make impossible to put back. */
+  /** The files that could no longer be restored if these conversations were deleted. */
   static restorableFiles(context: LocalIpcContext, conversationIds: string[]) {
     return run(context, () => listRestorableFiles(conversationIds));
   }
@@ -215,12 +217,12 @@ export class Agent extends ServiceBase {
     return run(context, listTools);
   }
 
-  /** What the page must know before anything else. */
+  /** The values that the page needs before any other call. */
   static contract(context: LocalIpcContext) {
     return run(context, () => AGENT_CONTRACT);
   }
 
-  /** Whether the agent can write down what it does; never fails for that. */
+  /** Whether the agent can store its records. If it can't, that is the answer, and no error. */
   static persistence(context: LocalIpcContext) {
     return run(context, () => versioned(AgentPersistence.state()));
   }
@@ -236,7 +238,10 @@ export class Agent extends ServiceBase {
 
 type Data<T> = T extends void ? null : T;
 
-/** Does nothing for a document that has gone, and tells it nothing. Work that waits looks again before it changes anything. */
+/**
+ * Runs a call for a page document. If that has gone, nothing is done, and no result is given. Work that waits
+ * checks this again before it changes anything.
+ */
 async function run<T>(context: LocalIpcContext, work: () => T | Promise<T>): Promise<ServiceResult<Data<T>>> {
   try {
     assertLocalIpcContext(context);

@@ -3,7 +3,7 @@ import { CodedError, MissingRecord } from '../common/errors';
 import { tellFailure } from '../common/tell_failure';
 import { AGENT_ERROR_CODES, type AgentErrorCode } from '../rules/agent_error_codes';
 
-/** How the page is told of a failure. Of one on this machine it gets the code and no other word. */
+/** Describes an error for the page. For one on this machine the page only gets the code. */
 export function agentApiError(error: unknown): { message: string; code: AgentErrorCode } {
   const local = localCodeOf(error);
   if (local) return { message: local, code: local };

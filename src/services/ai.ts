@@ -25,7 +25,7 @@ import { answer, ServiceBase } from './base';
 
 /** The saved AI providers and their models. No key ever leaves the main process. */
 export class AiProvider extends ServiceBase {
-  /** What the program knows of vendors and their models. */
+  /** Templates for known vendors and their models. */
   static templates() {
     return answer(listTemplates);
   }
@@ -34,7 +34,7 @@ export class AiProvider extends ServiceBase {
     return answer(listProviders);
   }
 
-  /** Those that the agent could work with, each with the models that are switched on. */
+  /** The providers that the agent could use, each with the models that are switched on. */
   static configuredList() {
     return answer(listConfiguredProviders);
   }
@@ -55,7 +55,7 @@ export class AiProvider extends ServiceBase {
     return answer(() => deleteProvider(id));
   }
 
-  /** Makes it the current provider, in place of any other. */
+  /** Makes this provider the current one. */
   static activate(id: string) {
     return answer(() => activateProvider(id));
   }
@@ -68,12 +68,15 @@ export class AiProvider extends ServiceBase {
     return answer(() => listModels(providerId));
   }
 
-  /** Proposes models and saves none; `fields` are what is about to be saved of the provider. */
+  /**
+   * Finds the models that a provider offers, and saves none. `fields` are the provider's fields that are
+   * about to be saved.
+   */
   static modelDiscover(providerId: string, fields?: AiProviderFields) {
     return answer(() => discoverModels(providerId, fields));
   }
 
-  /** Switches exactly these models on. */
+  /** Switches these models on, and all others off. */
   static modelSelect(providerId: string, models: AiModelPick[]) {
     return answer(() => selectModels(providerId, models));
   }
@@ -94,7 +97,7 @@ export class AiProvider extends ServiceBase {
     return answer(() => deleteModelOf(providerId, modelId));
   }
 
-  /** Fails with the code 1004 when nobody is signed in. */
+  /** Fails with the code 1004 if nobody is signed in. */
   static syncAccountProviderModels(force = false) {
     return answer(() => syncAccountProviderModels(force));
   }

@@ -38,7 +38,7 @@ test('the page gets a value, or one text and a code of the domain', async () => 
   const failing = () => Promise.reject(secret);
   expect(await answer(failing)).toEqual({ ok: false, error: 'failed', code: 'LOCAL_INTERNAL_ERROR' });
   expect(log).toHaveBeenLastCalledWith(secret, 'LOCAL_INTERNAL_ERROR');
-  // The document is there; what it asked for belongs to another one.
+  // The page document is still there, but what it asked for belongs to another one.
   const foreign = () => Promise.reject(new LocalError('LOCAL_CALLER_FORBIDDEN'));
   expect(await answer(foreign)).toEqual({ ok: false, error: 'failed', code: 'LOCAL_CALLER_FORBIDDEN' });
 });

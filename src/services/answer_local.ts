@@ -3,26 +3,29 @@ import { LocalError } from '../local/local_error';
 import type { LocalIpcContext } from '../types/local_ipc_context';
 import type { ServiceResult } from '../types/service_result';
 
-/** No operation takes more than it names; a page that passes more is refused. */
+/**
+ * The type for further arguments, of which there must be none. A call that passes more than the operation
+ * names is refused.
+ */
 export type Surplus = [];
 
-/** An operation that gives nothing answers null. */
+/** An operation without a result answers null. */
 type Answer<T> = T extends object | string | null ? T : null;
 
-/** How one service tells of a failure: the page gets one of the two texts and a code, never more. */
+/** How a service describes its errors. The page only gets one of the two texts and a code. */
 export interface LocalFailures<Code extends string> {
-  /** The operation has failed. */
+  /** The text when the operation has failed. */
   failed: string;
-  /** The document that asked for it has gone. */
+  /** The text when the page document that made the call has gone. */
   gone: string;
   codeOf(error: unknown): Code;
-  /** Hears of each failure ahead of the answer. */
+  /** Called for each error, before the answer is given. */
   log?(error: unknown, code: Code): void;
 }
 
 /**
- * The result of one operation on this machine. Nothing is done for a document that has gone, and nothing
- * that was found out reaches another one.
+ * Answers a call that acts on this machine. Nothing is done for a page document that has gone, and no result
+ * reaches another one.
  */
 export async function answerLocal<T, Code extends string>(
   context: LocalIpcContext,

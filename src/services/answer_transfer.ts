@@ -3,7 +3,10 @@ import { TransferError, transferErrorCode } from '../common/transfer_error';
 import type { ServiceResult } from '../types/service_result';
 import { answer } from './base';
 
-/** The result of one request about file transfers, whose failures have one of their codes and no other text. */
+/**
+ * Answers a request about file transfers. Errors get one of the codes for transfers, and no text of their
+ * own.
+ */
 export async function answerTransfer<T>(
   work: () => Promise<T>,
 ): Promise<ServiceResult<T extends void ? null : T>> {
@@ -22,7 +25,10 @@ export async function answerTransfer<T>(
   return result.ok || file === undefined ? result : { ...result, file };
 }
 
-/** Such as that a choice was called off. What a server says is another kind of refusal, and may name paths. */
+/**
+ * Whether the error's text is meant for the person, for example that they have canceled a choice. Texts from
+ * a server have another error class, and may contain paths.
+ */
 function isForPerson(error: unknown): boolean {
   return error instanceof Refusal && error.constructor === Refusal;
 }

@@ -1,7 +1,7 @@
 import { common, requireHandle } from '../common/common';
 import { answer, ServiceBase } from './base';
 
-/** The window's controls, and the page's half of the talk about closing. */
+/** The window's buttons, and the calls by which the page answers whether the window may close. */
 export class App extends ServiceBase {
   static minimize(): void {
     common.mainWindow?.minimize();
@@ -17,7 +17,7 @@ export class App extends ServiceBase {
     requireHandle('windowControl').comeForward(isAwaited);
   }
 
-  /** Takes no argument, so that the page cannot pass over the question. */
+  /** This takes no argument, so that the page can't skip the question. */
   static requestClose(): void {
     requireHandle('windowControl').requestClose();
   }

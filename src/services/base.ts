@@ -3,13 +3,13 @@ import { tellFailure } from '../common/tell_failure';
 import type { ServiceFailure, ServiceResult, ServiceSuccess } from '../types/service_result';
 
 /**
- * Base of every class that the page may call. Own static functions whose name has no leading
- * underscore are reachable from the page; everything else stays inside the main process.
+ * Base class of everything that the page may call. The page can call all static functions of a class whose
+ * names don't begin with an underscore.
  */
 export abstract class ServiceBase {
-  /** False keeps the whole service off the bus. */
+  /** False if the page can't use this service at all. */
   static exposeIpc?: boolean;
-  /** True hands every operation the trusted caller context ahead of the page's arguments. */
+  /** True if every operation gets the trusted caller context as its first argument. */
   static requiresIpcContext?: boolean;
 
   static ok(): ServiceSuccess<null>;
@@ -25,10 +25,10 @@ export abstract class ServiceBase {
 
 export type ServiceClass = typeof ServiceBase;
 
-/** What a result carries: null stands for nothing. */
+/** The data in a result; null if there is none. */
 type Data<T> = T extends void ? null : T;
 
-/** The result of one operation: what `work` gives, or what it throws as a failure. */
+/** Gives the result of an operation: its data, or its error as a failed result. */
 export async function answer<T>(work: () => T | Promise<T>): Promise<ServiceResult<Data<T>>> {
   try {
     return ServiceBase.ok(((await work()) ?? null) as Data<T>);

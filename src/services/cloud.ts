@@ -45,7 +45,7 @@ export class Cloud extends ServiceBase {
     return answer(() => cloudAccount().read<{ credit: number }>('/api/aiPay/credit'));
   }
 
-  /** Whether it got through; its steps arrive as `sync` events. */
+  /** Gives whether the pull succeeded. Its progress arrives as `sync` events. */
   static pull(background = false): Promise<boolean> {
     return recordSync().pull(background);
   }

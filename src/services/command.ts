@@ -2,7 +2,7 @@ import { commandTree } from '../class/commands/command_tree';
 import { addCommand, deleteCommand, getCommand, updateCommand } from '../class/commands/commands';
 import { answer, ServiceBase } from './base';
 
-/** The saved commands, and the tree in which they stand with their groups. */
+/** The saved commands, and the tree of their groups. */
 export class Command extends ServiceBase {
   static add(name: string, cmd: string, groupId?: string | null, id?: string, restore = false) {
     return answer(() => addCommand({ name, value: cmd, groupId }, id, restore));
@@ -24,12 +24,12 @@ export class Command extends ServiceBase {
     return answer(() => commandTree.tree(parentId));
   }
 
-  /** Every command, in no order. */
+  /** All commands, unsorted. */
   static fastList() {
     return answer(() => commandTree.listRecords());
   }
 
-  /** Moves a command or a group to a place that counts from 1 over everything with the same parent. */
+  /** Moves a command or a group. Places are counted from 1, over everything with the same parent. */
   static move(
     entityId: string,
     type: 'command' | 'group',
@@ -41,7 +41,7 @@ export class Command extends ServiceBase {
   }
 }
 
-/** The groups of saved commands; `Command.move` orders them. */
+/** The groups of saved commands. `Command.move` sorts them. */
 export class CommandGroup extends ServiceBase {
   static add(parentId: string | null | undefined, name: string, id?: string, restore = false) {
     return answer(() => commandTree.addGroup(parentId, name, id, restore));
@@ -63,7 +63,7 @@ export class CommandGroup extends ServiceBase {
     return answer(() => commandTree.groupTree());
   }
 
-  /** Every group, in no order. */
+  /** All groups, unsorted. */
   static fastList() {
     return answer(() => commandTree.listGroups());
   }

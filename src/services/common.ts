@@ -6,7 +6,7 @@ import { say } from '../common/say';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
 
-/** Files from outside the program: those on the clipboard, and small texts to import. */
+/** Reads files from outside of the program: those on the clipboard, and small texts to import. */
 export class Common extends ServiceBase {
   static async readClipboardFilePaths(): Promise<ServiceResult<string[]>> {
     try {
@@ -14,12 +14,12 @@ export class Common extends ServiceBase {
       return Common.ok(await readClipboardFiles(clipboard, facts.platform));
     } catch (error) {
       if (error instanceof CodedError) return Common.err(error.message, error.code);
-      // Whatever the desktop said is no help to the user.
+      // The desktop's own error text wouldn't help the person.
       return Common.err(say('CLIPBOARD_UNREADABLE'));
     }
   }
 
-  /** Tells whether the desktop's clipboard has other files than before; empty where it has none. */
+  /** A mark that changes when other files are copied to the desktop's clipboard; empty if there are none. */
   static clipboardFilesMark(): Promise<ServiceResult<string>> {
     return answer(() => {
       const { clipboard, facts } = requireHandle('shell');
@@ -27,7 +27,7 @@ export class Common extends ServiceBase {
     });
   }
 
-  /** Not choosing is an answer too, not a failure. */
+  /** If the person chooses no file, that is a result, and no error. */
   static readFile(): Promise<ServiceResult<string>> {
     return answer(async () => {
       const filters = [{ name: say('ALL_FILES'), extensions: ['*'] }];

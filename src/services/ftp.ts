@@ -50,12 +50,12 @@ export class Ftp extends ServiceBase {
     return answer(() => ftpTree.tree(parentId));
   }
 
-  /** Every connection, in no order. */
+  /** All connections, unsorted. */
   static fastList() {
     return answer(() => ftpTree.listRecords());
   }
 
-  /** Moves a connection or a group to a place that counts from 1 over everything with the same parent. */
+  /** Moves a connection or a group. Places are counted from 1, over everything with the same parent. */
   static move(
     entityId: string,
     type: 'ftp' | 'group',
@@ -66,23 +66,23 @@ export class Ftp extends ServiceBase {
     return answer(() => ftpTree.move(entityId, type, newParentId, newIndex, restore));
   }
 
-  /** Asks for a file and adds its connections, with all that they use. */
+  /** Asks for a file and imports its connections, with everything that they use. */
   static importFile() {
     return answer(importFtp);
   }
 
-  /** Asks for a file and writes all connections into it, with all that they use. */
+  /** Asks for a file and exports all connections, with everything that they use. */
   static exportFile(passphrase = '') {
     return answer(() => exportFtp(passphrase));
   }
 }
 
 /**
- * Files on FTP servers. A session is known by its `ftpId`; its end arrives on `ftp_callbacks`, and how far its
- * transfers are on `ftp_download_callbacks` and `ftp_upload_callbacks`.
+ * Files on FTP servers. The `ftpId` identifies a session. Its end arrives on `ftp_callbacks`, and the
+ * progress of its transfers on `ftp_download_callbacks` and `ftp_upload_callbacks`.
  */
 export class FtpOperator extends ServiceBase {
-  /** Gives the session's id once the login has succeeded. `id` is that of the connection on the screen. */
+  /** Gives the session's id after the login. `id` is that of the connection on the screen. */
   static connect(access: FtpAccess, id?: string) {
     return answer(() => ftpSessions().open(access, id));
   }
@@ -95,22 +95,25 @@ export class FtpOperator extends ServiceBase {
     return answer(() => ftpSessions().close(ftpId));
   }
 
-  /** The directory in which the login lands. */
+  /** The directory in which the session begins. */
   static home(ftpId: string) {
     return answer(() => ftpSessions().get(ftpId).home);
   }
 
-  /** Links come first, then directories, then files. */
+  /** Sorted with links first, then directories, then files. */
   static list(ftpId: string, path = '') {
     return answer(() => listFtp(ftpId, path));
   }
 
-  /** In the encoding that the person has chosen, where that is given. */
+  /** Reads a text file, in the given encoding if the person has chosen one. */
   static readFileText(ftpId: string, remotePath: string, encoding?: TextEncoding) {
     return answer(() => readFtpText(ftpId, remotePath, parseEncoding(encoding)));
   }
 
-  /** Refuses with `TEXT_CHANGED` when the file holds none of the `loaded` texts, and with `TEXT_GONE` without one. */
+  /**
+   * Saves a text. Fails with `TEXT_CHANGED` if the file holds none of the `loaded` texts, and with
+   * `TEXT_GONE` if there is no file.
+   */
   static writeFileText(
     ftpId: string,
     remotePath: string,
@@ -121,22 +124,22 @@ export class FtpOperator extends ServiceBase {
     return answer(() => writeFtpText(ftpId, remotePath, content, loaded, parseEncoding(encoding)));
   }
 
-  /** The same text for every session of one login on one server. */
+  /** Identifies the server and the login: the answer is the same for all their sessions. */
   static serverOf(ftpId: string) {
     return answer(() => ftpSessions().get(ftpId).place);
   }
 
-  /** Makes the directories above it too. */
+  /** Creates a directory, and missing ones above it. */
   static createDir(ftpId: string, remotePath: string) {
     return answer(() => createFtpDirectory(ftpId, remotePath));
   }
 
-  /** A name that is taken is refused. */
+  /** Fails if the name is taken. */
   static createFile(ftpId: string, remotePath: string, content = '', encoding?: TextEncoding) {
     return answer(() => createFtpFile(ftpId, remotePath, content, parseEncoding(encoding)));
   }
 
-  /** Can be stopped by the `workId` that the page gives it. */
+  /** The page can stop this by the `workId` that it gives. */
   static delete(ftpId: string, remotePath: string, isDir: boolean, workId?: string) {
     return answer(() => stoppable(workId, (signal) => deleteFtp(ftpId, remotePath, isDir, signal)));
   }
@@ -145,12 +148,12 @@ export class FtpOperator extends ServiceBase {
     return answer(() => stopWork(workId));
   }
 
-  /** Also moves; a name that is taken is refused. */
+  /** Renames or moves; fails if the new name is taken. */
   static rename(ftpId: string, oldPath: string, newPath: string) {
     return answer(() => renameFtp(ftpId, oldPath, newPath));
   }
 
-  /** The mode is octal, as "755". */
+  /** The mode is an octal number such as "755". */
   static chmod(ftpId: string, remotePath: string, mode: string) {
     return answer(() => changeFtpMode(ftpId, remotePath, mode));
   }
@@ -165,8 +168,8 @@ export class FtpOperator extends ServiceBase {
   }
 
   /**
-   * Answers when everything has been moved. Of what has the same name only that of `replacing` gives way; without it,
-   * whatever is there.
+   * Downloads files, and answers when all of it is done. Only existing files that `replacing` names are
+   * replaced; without it, all that have the same names.
    */
   static download(ftpId: string, localDir: string, remotes: FtpRemoteItem[], replacing?: FtpReplacement[]) {
     return answer(() => download(ftpId, localDir, remotes, replacing));
@@ -176,7 +179,7 @@ export class FtpOperator extends ServiceBase {
     return answer(() => cancelTransfers(ftpId, 'download'));
   }
 
-  /** Asks for what to upload; `openType` is one of `FtpUploadSource`. */
+  /** Asks for the files or folders to upload. `openType` is one of `FtpUploadSource`. */
   static checkUploadConflict(ftpId: string, remoteDir: string, openType: number) {
     return answer(() => chooseUpload(ftpId, remoteDir, openType));
   }
@@ -185,7 +188,7 @@ export class FtpOperator extends ServiceBase {
     return answer(() => checkUpload(ftpId, remoteDir, uploadFiles));
   }
 
-  /** The same way as `download`. */
+  /** Uploads files, with the same rules as `download`. */
   static upload(
     ftpId: string,
     remoteDir: string,

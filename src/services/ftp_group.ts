@@ -2,7 +2,7 @@ import { ftpTree } from '../class/ftp/connection_tree';
 import { deleteFtpGroup } from '../class/ftp/connections';
 import { answer, ServiceBase } from './base';
 
-/** The groups of saved FTP connections; `Ftp.move` orders them. */
+/** The groups of saved FTP connections. `Ftp.move` sorts them. */
 export class FtpGroup extends ServiceBase {
   static add(parentId: string | null | undefined, name: string, id?: string, restore = false) {
     return answer(() => ftpTree.addGroup(parentId, name, id, restore));
@@ -25,7 +25,7 @@ export class FtpGroup extends ServiceBase {
     return answer(() => ftpTree.groupTree());
   }
 
-  /** Every group, in no order. */
+  /** All groups, unsorted. */
   static fastList() {
     return answer(() => ftpTree.listGroups());
   }

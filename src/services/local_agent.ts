@@ -10,11 +10,11 @@ import type { LocalIpcContext } from '../types/local_ipc_context';
 import { answerLocal, type Surplus } from './answer_local';
 import { ServiceBase } from './base';
 
-/** This machine as a place for the agent to work. */
+/** Lets the agent work on this machine. */
 export class LocalAgent extends ServiceBase {
   static override readonly requiresIpcContext = true;
 
-  /** Looks at the machine each time. */
+  /** Finds the shells and distributions in which the agent can work, anew each time. */
   static listEnvironments(context: LocalIpcContext, ...surplus: Surplus) {
     return run(
       context,
@@ -33,7 +33,7 @@ export class LocalAgent extends ServiceBase {
     );
   }
 
-  /** Tries an environment for a task, and keeps it ready for a minute. */
+  /** Checks an environment for a task, and keeps it ready for a minute. */
   static prepareContext(context: LocalIpcContext, request: LocalContextRequest, ...surplus: Surplus) {
     return run(context, surplus, '本机执行上下文准备未完成', async () => {
       const { contexts } = await openThisMachine();
@@ -48,7 +48,10 @@ export class LocalAgent extends ServiceBase {
     });
   }
 
-  /** Takes back what the agent may do here. What runs have under way ends at once. */
+  /**
+   * Withdraws what the agent may do on this machine. Commands that its runs have started there are ended at
+   * once.
+   */
   static revokeExecutions(context: LocalIpcContext, ...surplus: Surplus) {
     return run(context, surplus, '本机执行权限撤销未完成', revokeLocalExecutions);
   }

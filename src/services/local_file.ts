@@ -31,7 +31,7 @@ import type { LocalIpcContext } from '../types/local_ipc_context';
 import { answerLocal, type Surplus } from './answer_local';
 import { ServiceBase } from './base';
 
-/** This machine's files. What a search finds arrives on `local_file_search_callbacks`. */
+/** The files of this machine. Results of a search arrive on `local_file_search_callbacks`. */
 export class LocalFile extends ServiceBase {
   static override readonly requiresIpcContext = true;
 
@@ -47,7 +47,7 @@ export class LocalFile extends ServiceBase {
     return run(context, surplus, () => localFileLayout().set(params));
   }
 
-  /** Where to start from: the home folder, drives, mounted disks and shares. */
+  /** The places to start browsing from: the home folder, drives, mounted disks and network shares. */
   static getLocations(context: LocalIpcContext, ...surplus: Surplus) {
     return run(context, surplus, () => localFiles().getLocations(context));
   }
@@ -68,7 +68,7 @@ export class LocalFile extends ServiceBase {
     return run(context, surplus, () => localFileState().setDirectoryView(params));
   }
 
-  /** The next entries of a folder; call again with the answer's cursor until it is done. */
+  /** The next entries of a folder. Call this again with the cursor from the answer until it is done. */
   static list(context: LocalIpcContext, params: LocalFileListRequest, ...surplus: Surplus) {
     return run(context, surplus, () => localFiles().list(context, params));
   }
@@ -77,7 +77,7 @@ export class LocalFile extends ServiceBase {
     return run(context, surplus, () => localFiles().cancelList(context, requestId));
   }
 
-  /** Answers as soon as the search is accepted. */
+  /** Starts a search, and answers as soon as it is accepted. */
   static search(context: LocalIpcContext, params: LocalFileSearchParams, ...surplus: Surplus) {
     return run(context, surplus, () => localFileSearches().search(context, params));
   }
@@ -126,7 +126,7 @@ export class LocalFile extends ServiceBase {
     return run(context, surplus, () => localFileTexts().saveText(context, params));
   }
 
-  /** Asks for the new name; null when the person has chosen none. */
+  /** Asks for the new name, and saves the text there. Null if the person has chosen none. */
   static saveTextAs(context: LocalIpcContext, params: LocalTextSaveRequest, ...surplus: Surplus) {
     return run(context, surplus, () => localFileTexts().saveTextAs(context, params));
   }
@@ -139,7 +139,7 @@ export class LocalFile extends ServiceBase {
     return run(context, surplus, () => localFileTexts().discardDraft(context, draftId));
   }
 
-  /** All that was typed and never saved; too many of them keep new ones from being stored. */
+  /** All texts that were typed and never saved. If there are too many, no new ones can be stored. */
   static listDrafts(context: LocalIpcContext, ...surplus: Surplus) {
     return run(context, surplus, () => localFileTexts().listDrafts(context));
   }
@@ -148,7 +148,7 @@ export class LocalFile extends ServiceBase {
     return run(context, surplus, () => localFileTexts().closeText(context, documentId));
   }
 
-  /** What can be done to a file or folder, and the version that each change names. */
+  /** Tells what can be done to a file or folder, and the version that each change of it has to name. */
   static getMutationContext(context: LocalIpcContext, path: string, ...surplus: Surplus) {
     return run(context, surplus, () => localFileMutations().getMutationContext(context, path));
   }
@@ -161,7 +161,7 @@ export class LocalFile extends ServiceBase {
     return run(context, surplus, () => localFileMutations().rename(context, params));
   }
 
-  /** Nothing goes yet: the answer is what the person confirms. */
+  /** Prepares a deletion, and gives what the person has to confirm. Nothing is deleted yet. */
   static prepareDelete(
     context: LocalIpcContext,
     params: { paths: string[]; mode: LocalFileDeleteMode },
@@ -190,7 +190,7 @@ export class LocalFile extends ServiceBase {
     return run(context, surplus, () => localFileState().renameFavorite(params));
   }
 
-  /** One place up (-1) or down (1). */
+  /** Moves a favorite one place up (-1) or down (1). */
   static moveFavorite(context: LocalIpcContext, params: { id: string; offset: -1 | 1 }, ...surplus: Surplus) {
     return run(context, surplus, () => localFileState().moveFavorite(params));
   }
@@ -206,7 +206,7 @@ const FAILURES = {
   failed: FAILED,
   gone: '本机文件调用者已失效',
   codeOf: (error: unknown) => (isDiskFull(error) ? 'LOCAL_FILE_NO_SPACE' : localFileErrorCode(error)),
-  /** Every other code is an answer, and no fault of the program. */
+  /** All other codes are ordinary answers, and no faults of the program. */
   log(error: unknown, code: string) {
     if (code === 'LOCAL_INTERNAL_ERROR')
       localTerminalErrorLog.write({ operation: '本机文件', code, summary: FAILED, error });

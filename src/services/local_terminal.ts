@@ -13,7 +13,7 @@ import type {
 import { answerLocal, type Surplus } from './answer_local';
 import { ServiceBase } from './base';
 
-/** This machine's shells and the terminals in them. */
+/** The shells of this machine, and their terminals. */
 export class LocalTerminal extends ServiceBase {
   static override readonly requiresIpcContext = true;
 
@@ -52,12 +52,15 @@ export class LocalTerminal extends ServiceBase {
     );
   }
 
-  /** Null when the person has chosen nothing. */
+  /** Null if the person has chosen nothing. */
   static selectProfilePath(context: LocalIpcContext, kind: 'executable' | 'directory', ...surplus: Surplus) {
     return run(context, surplus, '选择终端路径', () => selectPath(kind));
   }
 
-  /** Answers as soon as the start is accepted; its events tell how it goes on, and may come first. */
+  /**
+   * Starts a terminal, and answers as soon as the start is accepted. Everything else arrives as events, which
+   * may come before the answer.
+   */
   static start(context: LocalIpcContext, params: LocalTerminalStartParams, ...surplus: Surplus) {
     return run(context, surplus, '启动终端', () => localTerminalSessions().start(context, params));
   }
@@ -82,7 +85,7 @@ export class LocalTerminal extends ServiceBase {
     return run(context, surplus, '读取终端会话', () => localTerminalSessions().listSessions(context));
   }
 
-  /** Takes over a terminal that an earlier page has left. */
+  /** Shows a terminal again that an earlier page had open. */
   static resume(context: LocalIpcContext, sessionId: string, ...surplus: Surplus) {
     return run(context, surplus, '接回终端', () => localTerminalSessions().resume(context, sessionId));
   }
@@ -93,7 +96,7 @@ export class LocalTerminal extends ServiceBase {
     );
   }
 
-  /** A program runs in the terminal, and would end with it. */
+  /** Whether a program is running in the terminal, which would end with it. */
   static isBusy(context: LocalIpcContext, sessionId: string, ...surplus: Surplus) {
     return run(context, surplus, '读取终端状态', () => localTerminalSessions().isBusy(context, sessionId));
   }
@@ -116,7 +119,7 @@ export class LocalTerminal extends ServiceBase {
     return run(context, surplus, '调整终端尺寸', () => localTerminalSessions().resize(context, params));
   }
 
-  /** Answers once the terminal's end is confirmed. */
+  /** Closes a terminal, and answers once its end is confirmed. */
   static disconnect(context: LocalIpcContext, params: LocalTerminalDisconnectParams, ...surplus: Surplus) {
     return run(context, surplus, '关闭终端', () => localTerminalSessions().disconnect(context, params));
   }
@@ -150,7 +153,7 @@ function run<T>(
   return answerLocal(context, surplus, failures, work);
 }
 
-/** One dialog at a time, whoever asks. */
+/** Only one such dialog can be open in the whole program. */
 async function selectPath(kind: unknown): Promise<string | null> {
   if ((kind !== 'executable' && kind !== 'directory') || LocalTerminal._selectingPath)
     throw new LocalError('LOCAL_REQUEST_INVALID');

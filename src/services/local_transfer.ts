@@ -10,7 +10,7 @@ import type {
 import { answerLocal, type Surplus } from './answer_local';
 import { ServiceBase } from './base';
 
-/** Copies and moves between folders of this machine. A task comes from a paste and from nowhere else. */
+/** Copies and moves between folders of this machine. They can only be started by a paste. */
 export class LocalTransfer extends ServiceBase {
   static override readonly requiresIpcContext = true;
 
@@ -22,7 +22,7 @@ export class LocalTransfer extends ServiceBase {
     return run(context, surplus, (_, caller) => localTransferClipboard().write(params, caller));
   }
 
-  /** Null when there is nothing that this page has copied or cut. */
+  /** Null if this page hasn't copied or cut any files. */
   static readClipboard(context: LocalIpcContext, ...surplus: Surplus) {
     return run(context, surplus, (_, caller) => localTransferClipboard().read(caller));
   }
@@ -31,7 +31,7 @@ export class LocalTransfer extends ServiceBase {
     return run(context, surplus, (_, caller) => localTransferClipboard().paste(params, caller));
   }
 
-  /** The page that has asked hears of every change from then on. */
+  /** Lists the tasks. From then on the page is told of every change. */
   static list(context: LocalIpcContext, ...surplus: Surplus) {
     return run(context, surplus, (tasks, caller) => tasks.list(caller));
   }

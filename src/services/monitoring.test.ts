@@ -14,7 +14,7 @@ import { Terminal } from '../entity/terminal';
 import type { HostAccess } from '../types/saved_host';
 import { Monitoring } from './monitoring';
 
-/** What a command does: prints a text and ends well, or whatever else a test wants. */
+/** What a command does: it prints a text and succeeds, or does whatever else a test wants. */
 type Answer = string | ((channel: ServerChannel) => void);
 
 const files = { cpu: 'cpu 1 1 1 1', mem: 'MemTotal: 8 kB', net: '', disk: '', uptime: '5 5' };
@@ -170,7 +170,7 @@ test('a connection that nobody asks for figures closes after half a minute, and 
 
 test('what went wrong before the login is told apart, and a server that hangs up is a failure too', async () => {
   const last = () => handles.events('monitoring').at(-1);
-  // No name has a part of 64 characters, so nobody is asked for this one.
+  // A part of a name can't have 64 characters, so this name is refused without asking a name server.
   const nowhere = `${'x'.repeat(64)}.invalid`;
   for (const [mistake, level] of [
     [{ pass: 'wrong' }, 'client-authentication'],

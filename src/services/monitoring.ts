@@ -7,9 +7,12 @@ import {
 import type { HostAccess } from '../types/saved_host';
 import { answer, ServiceBase } from './base';
 
-/** How servers are doing. What becomes of a connection arrives on `monitoring_callbacks`. */
+/** The load of servers. The state of each connection arrives on `monitoring_callbacks`. */
 export class Monitoring extends ServiceBase {
-  /** Answers with the connection's id while the handshake is still running; events may come before it. */
+  /**
+   * Opens a connection, and answers with its id while the handshake is still running. Events may come before
+   * the answer.
+   */
   static connection(params: HostAccess) {
     return answer(() => openMonitor(params));
   }
@@ -18,7 +21,7 @@ export class Monitoring extends ServiceBase {
     return answer(() => openSavedMonitor(id));
   }
 
-  /** A connection that is never asked closes by itself. */
+  /** Gives the present figures. If this isn't called for some time, the connection closes by itself. */
   static get(termId: string) {
     return answer(() => sampleMonitor(termId));
   }

@@ -30,7 +30,7 @@ export class Panel extends ServiceBase {
     return answer(() => addPanel(fields, id));
   }
 
-  /** For a panel that has just been installed, and may not be reached yet. */
+  /** Saves a panel that has just been installed, and may not be reachable yet. */
   static addInstalled(fields: PanelFields) {
     return answer(() => addInstalledPanel(fields));
   }
@@ -55,40 +55,40 @@ export class Panel extends ServiceBase {
     return answer(() => deletePanels(ids));
   }
 
-  /** The address that a connection key leads to. */
+  /** Gives the address in a connection key. */
   static parseSecretKey(secretKey: string) {
     return answer(() => readConnectionKey(secretKey).url);
   }
 
   /**
-   * Has the panel let this machine in again. After `PANEL_CERTIFICATE_CHANGED` it takes a person to say that the
-   * new certificate is the panel's own.
+   * Asks the panel to let this machine in again. After `PANEL_CERTIFICATE_CHANGED`, only a person can say
+   * that the new certificate is the panel's own.
    */
   static rebind(id: string, acceptsNewCertificate = false) {
     return answer(() => rebindPanel(id, acceptsNewCertificate));
   }
 
-  /** Asks for a file and writes all panels into it, with all that they use. */
+  /** Asks for a file and exports all panels, with everything that they use. */
   static exportFile(passphrase = '') {
     return answer(() => exportPanels(passphrase));
   }
 
-  /** Asks for a file and adds its panels. */
+  /** Asks for a file and imports its panels. */
   static importFile() {
     return answer(importPanels);
   }
 
-  /** Shows the panel's web console over this part of the window, logged in. */
+  /** Opens the panel's web console in this part of the window, logged in. */
   static open(id: string, bounds?: ConsoleBounds) {
     return answer(() => openPanel(id, bounds));
   }
 
-  /** For a panel that takes too long; `open` then fails. */
+  /** Stops the opening of a panel that takes too long. The call of `open` then fails. */
   static cancelOpen(id: string) {
     return answer(() => cancelOpening(id));
   }
 
-  /** What these panels answer then comes on `panel_loads`, again and again. */
+  /** Watches these panels. Their answers arrive on `panel_loads` again and again. */
   static startSyncLoads(ids: string[] = []) {
     return answer(() => watchLoads(ids));
   }
@@ -97,7 +97,10 @@ export class Panel extends ServiceBase {
     return answer(stopWatchingLoads);
   }
 
-  /** The line that installs the panel on a server and ends its session; fails while no download address is set. */
+  /**
+   * The line that installs the panel on a server and then ends its session. Fails if no download address is
+   * set.
+   */
   static installCommand() {
     return answer(installCommand);
   }
@@ -120,13 +123,13 @@ export class PanelGroup extends ServiceBase {
     return answer(() => renamePanelGroup(id, name));
   }
 
-  /** Takes the group's panels with it. */
+  /** Deletes a group together with its panels. */
   static delete(id: string) {
     return answer(() => deletePanelGroup(id));
   }
 }
 
-/** The web consoles of panels. Each is a view of its own that lies over the page, at most one at a time. */
+/** The web consoles of panels. Each is a view that lies over the page, and at most one is visible. */
 export class PanelWindow extends ServiceBase {
   static show(key: string) {
     return answer(() => panelConsoles().show(key));
@@ -136,20 +139,24 @@ export class PanelWindow extends ServiceBase {
     return answer(() => panelConsoles().hide(key));
   }
 
-  /** Gives the keys to the console on screen, which `show` leaves where they are. */
+  /** Moves the focus to the visible console; `show` doesn't do that. */
   static focus(key: string) {
     return answer(() => panelConsoles().focus(key));
   }
 
   /**
-   * What the console shows now, as an address. The console lies over whatever the page draws: to show a menu or a
-   * dialog there, draw this picture in its place, `hide` the console, and `show` it again afterwards.
+   * A picture of the console, as a data address. The console covers everything that the page draws there. To
+   * show a menu or a dialog, draw this picture in its place, `hide` the console, and `show` it again
+   * afterwards.
    */
   static picture(key: string) {
     return answer(() => panelConsoles().picture(key));
   }
 
-  /** Whether its pages hold something that would be lost when it is closed, which only the person can decide. */
+  /**
+   * Whether the console's pages hold something that would be lost if it were closed. Only the person can
+   * decide about that.
+   */
   static hasUnsaved(key: string) {
     return answer(() => panelConsoles().hasUnsaved(key));
   }
@@ -166,7 +173,7 @@ export class PanelWindow extends ServiceBase {
     return answer(() => panelConsoles().reload(key, true));
   }
 
-  /** Also holds for the console that is shown next. */
+  /** Sets the place of all consoles, including those that are shown later. */
   static setBounds(bounds: ConsoleBounds) {
     return answer(() => panelConsoles().setBounds(bounds));
   }

@@ -3,7 +3,7 @@ import { tryProxy } from '../class/proxy/try_proxy';
 import { requireHandle } from '../common/common';
 import { answer, ServiceBase } from './base';
 
-/** Proxy servers that are kept once and used by many records. */
+/** Saved proxy servers, which many records can use. */
 // biome-ignore lint/suspicious/noShadowRestrictedNames: the page finds a service by the name of its class.
 export class Proxy extends ServiceBase {
   static add(

@@ -24,7 +24,7 @@ test('the newest nine of each scope stay, in the order they were used', async ()
   }
   expect(await ids('terminal')).toEqual(['t9', 't8', 't7', 't6', 't5', 't4', 't3', 't2', 't1']);
   expect(await ids('ftp')).toHaveLength(9);
-  // The clock decides nothing, and what changes nothing is not written.
+  // The time doesn't decide the order, and a call that changes nothing writes nothing.
   expect([record('t1', 9), record('t1', 9), record('t9', Number.NaN)]).toEqual([true, false, false]);
   expect(await ids('terminal')).toEqual(['t1', 't9', 't8', 't7', 't6', 't5', 't4', 't3', 't2']);
   expect(await RecentConnections.remove('terminal', 't1')).toEqual({ ok: true, data: { changed: true } });

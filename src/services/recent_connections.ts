@@ -11,7 +11,7 @@ import { say } from '../common/say';
 import { isRecentTargetId, type RecentScope } from '../rules/recent_connections';
 import { answer, ServiceBase } from './base';
 
-/** The saved records that this device connected to last. */
+/** The saved hosts and sites to which this device connected last. */
 export class RecentConnections extends ServiceBase {
   static list(scope: RecentScope) {
     return answer(() => {
@@ -34,7 +34,7 @@ export class RecentConnections extends ServiceBase {
     });
   }
 
-  /** Takes in a list that the page kept itself in earlier releases. */
+  /** Takes over a list that the page stored itself in earlier releases. */
   static migrate(scope: RecentScope, targetIdsNewestFirst: string[]) {
     return answer(() => {
       requireScope(scope);

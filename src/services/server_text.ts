@@ -7,19 +7,22 @@ import {
 import type { ServerTextDraft } from '../types/server_text';
 import { answer, ServiceBase } from './base';
 
-/** What is typed into files of servers, until it is saved there. A server is named by `serverOf` of its session. */
+/**
+ * Texts that were typed into files on servers and aren't saved there yet. A server is named by the answer of
+ * `serverOf` in its session.
+ */
 export class ServerText extends ServiceBase {
-  /** Null when it has gone. */
+  /** Null if the draft no longer exists. */
   static readDraft(draftId: string) {
     return answer(() => readServerDraft(draftId));
   }
 
-  /** The newest first. */
+  /** Sorted with the newest first. */
   static listDrafts() {
     return answer(() => listServerDrafts());
   }
 
-  /** Takes the place of an older draft of the same id. */
+  /** Replaces an older draft with the same id. */
   static saveDraft(draft: ServerTextDraft) {
     return answer(() => saveServerDraft(draft));
   }

@@ -97,7 +97,7 @@ const missing = (key: string) => ({ error: `配置项 ${key} 不存在` });
 const theme = { error: '无效的终端主题请求。', code: 'TERMINAL_THEME_INVALID' };
 const startupPage = { error: '无效的启动页面请求。', code: 'STARTUP_PAGE_INVALID' };
 
-/** The page can send anything. */
+/** Typed loosely, since the page can send any value. */
 const page = Settings as unknown as Record<keyof typeof Settings, (...args: unknown[]) => Promise<unknown>>;
 
 test.each([

@@ -22,7 +22,7 @@ import type { TerminalThemeSettings } from '../rules/terminal_theme';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
 
-/** What the person has set. Whatever the page changes through `set` reaches their other devices too. */
+/** The person's settings. Changes that the page makes with `set` are also sent to their other devices. */
 export class Settings extends ServiceBase {
   static get() {
     return answer(() => readAppSettings(requireHandle('windowControl').getRuntimeInfo()));
@@ -174,7 +174,7 @@ export class Settings extends ServiceBase {
   }
 }
 
-/** Like `answer`, with one sentence for every failure: only the codes tell them apart. */
+/** Like `answer`, but with the same text for every error, so that only the codes differ. */
 async function answerWith<T>(
   error: string,
   code: string,

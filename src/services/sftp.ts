@@ -29,13 +29,13 @@ import { answerTransfer } from './answer_transfer';
 import { answer, ServiceBase } from './base';
 
 /**
- * Files on servers. A session is known by its `termId`; what becomes of it arrives on `sftp_callbacks`, and
- * what becomes of transfers on `sftp_transfer_callbacks`.
+ * Files on servers. The `termId` identifies a session. Its state arrives on `sftp_callbacks`, and that of its
+ * transfers on `sftp_transfer_callbacks`.
  */
 export class Sftp extends ServiceBase {
   /**
-   * Answers while the handshake is still running. The key says which server this is, so that sessions of one
-   * server know each other: "terminal:" and the id of a saved host.
+   * Opens a session, and answers while the handshake is still running. The key names the server ("terminal:"
+   * and the id of a saved host), so that sessions of the same server can be recognised.
    */
   static connection(params: HostAccess, connectionKey?: string): Promise<ServiceResult<string>> {
     return answer(async () => (await sftpSessions().open(params, connectionKey)).id);
@@ -45,12 +45,12 @@ export class Sftp extends ServiceBase {
     return answer(async () => (await sftpSessions().openSaved(hostId)).id);
   }
 
-  /** Cancels the session's transfers first. A session that has gone already is closed too. */
+  /** Cancels the session's transfers, and closes it. If it has ended already, that is no error. */
   static disconnect(termId: string) {
     return answerTransfer(async () => sftpSessions().close(transferText(termId, MAX_SESSION_ID_LENGTH)));
   }
 
-  /** The directory in which the login lands. */
+  /** The directory in which the session begins. */
   static home(termId: string) {
     return answer(() => readingIn(termId)((files) => files.realPath('.')));
   }
@@ -67,8 +67,10 @@ export class Sftp extends ServiceBase {
     return answer(() => renameEntry(inSession(termId), oldName, newName));
   }
 
-  /** This and the next two can be stopped by the `workId` that the page gives them. */
-  /** `mayBeFolder` is false where the person was asked about a file. */
+  /**
+   * Deletes a file or a folder. `mayBeFolder` is false if the person was only asked about a file. The page
+   * can stop this by the `workId` that it gives, and likewise `move` and the paste below.
+   */
   static delete(termId: string, filename: string, workId?: string, mayBeFolder = true) {
     return answer(() =>
       stoppable(workId, (signal) => deleteEntry(inSession(termId), filename, { signal, mayBeFolder })),
@@ -84,8 +86,8 @@ export class Sftp extends ServiceBase {
   }
 
   /**
-   * `readOnly` marks a file that can't be saved as text without damage, and `encoding` one that isn't UTF-8. The
-   * person may have chosen another one to read it in.
+   * Reads a text file. `readOnly` is true if it can't be saved as text without damage. `encoding` is set if
+   * it isn't UTF-8; the person may also choose another one.
    */
   static async readFile(
     termId: string,
@@ -102,7 +104,10 @@ export class Sftp extends ServiceBase {
     };
   }
 
-  /** Refuses with `TEXT_CHANGED` when the file holds none of the `loaded` texts, and with `TEXT_GONE` without one. */
+  /**
+   * Saves a text. Fails with `TEXT_CHANGED` if the file holds none of the `loaded` texts, and with
+   * `TEXT_GONE` if there is no file.
+   */
   static writeFile(
     termId: string,
     filename: string,
@@ -117,7 +122,7 @@ export class Sftp extends ServiceBase {
     return answer(() => writeNewText(inSession(termId), filename, content, parseEncoding(encoding)));
   }
 
-  /** The same text for every session of one login on one server. */
+  /** Identifies the server and the login: the answer is the same for all their sessions. */
   static serverOf(termId: string) {
     return answer(() => inSession(termId)(async (_, { place }) => place));
   }
@@ -134,7 +139,7 @@ export class Sftp extends ServiceBase {
     return answer(() => listUsers(readingIn(termId)));
   }
 
-  /** What is null stays as it is, and below a folder each file's own. */
+  /** Changes mode, owner and group. A null leaves that value as it is, also for the files in a folder. */
   static updateFilePermissions(
     termId: string,
     path: string,
@@ -147,7 +152,7 @@ export class Sftp extends ServiceBase {
     return answer(() => changePermissions(inSession(termId), path, chosen, recursive));
   }
 
-  /** These three take the id of a saved host, not of a session. */
+  /** This and the next two operations take the id of a saved host, not of a session. */
   static getLastDirectory(terminalId: string) {
     return answer(() => lastRemoteDirectory(terminalId));
   }
@@ -164,7 +169,7 @@ export class Sftp extends ServiceBase {
     return answer(() => sftpClipboard().write(termId, operation, paths));
   }
 
-  /** Null when the clipboard holds no remote files. */
+  /** Null if there are no remote files on the clipboard. */
   static readClipboard() {
     return answer(() => sftpClipboard().read());
   }
@@ -225,7 +230,10 @@ export class Sftp extends ServiceBase {
     return answerTransfer(() => transfers().retries.retryOne(request));
   }
 
-  /** Looks at several transfers of one server, which are connected to once more where that is needed. */
+  /**
+   * Checks several transfers of one server before they are tried again. If needed, the server is connected
+   * again for that.
+   */
   static prepareTransferRetries(request: { tasks: TransferIdentity[] }) {
     return answerTransfer(() => transfers().retries.prepareSeveral(request));
   }
@@ -252,7 +260,7 @@ export class Sftp extends ServiceBase {
     return answerTransfer(() => transfers().batches.checkDownload(termId, localDirectory, remotePaths));
   }
 
-  /** Answers once the files are queued. Without a confirmation nothing that exists is replaced. */
+  /** Queues files for an upload, and answers then. Without a confirmation no existing file is replaced. */
   static upload(
     termId: string,
     remotePath: string,

@@ -5,9 +5,12 @@ import type { ServiceResult } from '../types/service_result';
 import type { ShellActivity } from '../types/shell_activity';
 import { answer, ServiceBase } from './base';
 
-/** Terminal sessions on remote hosts; what happens in them arrives on `ssh_callbacks`. */
+/** Terminal sessions on servers. Their events arrive on `ssh_callbacks`. */
 export class Ssh extends ServiceBase {
-  /** Answers with the session's id while the handshake is still running; events may come before it. */
+  /**
+   * Opens a session, and answers with its id while the handshake is still running. Events may come before the
+   * answer.
+   */
   static connection(params: HostAccess): Promise<ServiceResult<string>> {
     return answer(async () => (await sshSessions().open(params)).id);
   }
@@ -16,12 +19,12 @@ export class Ssh extends ServiceBase {
     return answer(async () => (await sshSessions().openSaved(hostId)).id);
   }
 
-  /** Logs in once, to see whether the fields are right. */
+  /** Logs in once, to check the fields. */
   static test(params: HostAccess): Promise<ServiceResult<string>> {
     return answer(() => testLogin(params));
   }
 
-  /** What is typed before the shell is open goes nowhere. */
+  /** Sends typed text to the shell. Until the shell is open, it is dropped. */
   static input(termId: string, cmd: string): ServiceResult {
     const session = sshSessions().get(termId);
     if (!session) return Ssh.err(say('NOT_CONNECTED'));
@@ -29,12 +32,12 @@ export class Ssh extends ServiceBase {
     return Ssh.ok();
   }
 
-  /** Takes over a terminal that an earlier page has left. What it has shown last, and how it stands, arrive as events. */
+  /** Shows a terminal again that an earlier page had open. Its last output and its state arrive as events. */
   static resume(termId: string): ServiceResult {
     return sshSessions().show(termId) ? Ssh.ok() : Ssh.err(say('NOT_CONNECTED'));
   }
 
-  /** Null when the server doesn't tell. */
+  /** Null if the server doesn't tell. */
   static activity(termId: string): Promise<ServiceResult<ShellActivity | null>> {
     return answer(async () => {
       const session = sshSessions().get(termId);
@@ -42,13 +45,13 @@ export class Ssh extends ServiceBase {
     });
   }
 
-  /** Without this for each piece of output, a session rests after the first mebibyte. */
+  /** Reports that output has been drawn. Without this a session is paused after the first mebibyte. */
   static acknowledgeOutput(termId: string, characters: number): ServiceResult {
     sshSessions().get(termId)?.acknowledgeOutput(characters);
     return Ssh.ok();
   }
 
-  /** The terminal's size in character cells and in pixels. */
+  /** Sets the terminal's size in character cells and in pixels. */
   static setWindow(termId: string, rows: number, cols: number, width: number, height: number): ServiceResult {
     const resized = sshSessions().get(termId)?.resize(rows, cols, width, height);
     return resized ? Ssh.ok() : Ssh.err(say('NOT_CONNECTED'));

@@ -7,7 +7,7 @@ import {
 } from '../class/hosts/credentials';
 import { answer, ServiceBase } from './base';
 
-/** Logins that are kept once and used by many hosts. */
+/** Saved logins, which many hosts can use. */
 export class TerminalCredential extends ServiceBase {
   static add(
     name: string,

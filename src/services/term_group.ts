@@ -2,7 +2,7 @@ import { addGroup, deleteGroup, getGroup, renameGroup } from '../class/hosts/gro
 import { listGroupRows, listHosts } from '../class/hosts/list';
 import { answer, ServiceBase } from './base';
 
-/** The groups of saved hosts; `Terminal.reorderOrMove` moves them. */
+/** The groups of saved hosts. `Terminal.reorderOrMove` moves them. */
 export class TermGroup extends ServiceBase {
   static add(parentId: string | null | undefined, name: string, id?: string, restore = false) {
     return answer(() => addGroup(parentId, name, id, restore));
@@ -24,7 +24,7 @@ export class TermGroup extends ServiceBase {
     return answer(async () => (await listHosts()).groups);
   }
 
-  /** Every group under the names of its columns, in no order. */
+  /** All groups, unsorted, under the names of their columns. */
   static flatList() {
     return answer(listGroupRows);
   }

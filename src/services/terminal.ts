@@ -34,12 +34,15 @@ export class Terminal extends ServiceBase {
     return answer(listHosts);
   }
 
-  /** Every host under the names of its columns, in no order. */
+  /** All hosts, unsorted, under the names of their columns. */
   static flatList() {
     return answer(listHostRows);
   }
 
-  /** Moves a host, or a group of hosts, to a position that counts from 0; without a group to the top level. */
+  /**
+   * Moves a host or a group of hosts. The position is counted from 0. Without a group it goes to the top
+   * level.
+   */
   static reorderOrMove(
     id: string,
     targetGroupId: string | null | undefined,
@@ -51,19 +54,19 @@ export class Terminal extends ServiceBase {
     return answer(() => move(id, targetGroupId, targetSort, restore));
   }
 
-  /** Asks for a file and adds its hosts; `type` is one of `ImportType`. */
+  /** Asks for a file and imports its hosts. `type` is one of `ImportType`. */
   static async importFile(type: number): Promise<ServiceResult<ImportedRecord[]>> {
     if (type === ImportType.STANDARD) return answer(importHosts);
     if (type === ImportType.SSH_CONFIG) return answer(importSshConfig);
     return Terminal.err(say('IMPORT_KIND_INVALID'));
   }
 
-  /** Asks for a file and writes all hosts into it, with all that they use. */
+  /** Asks for a file and exports all hosts, with everything that they use. */
   static exportFile(passphrase = '') {
     return answer(() => exportHosts(passphrase));
   }
 
-  /** The person's own key of this machine, or null. */
+  /** The private key that the person has on this machine, or null. */
   static loadPrivateKey() {
     return answer(async () => {
       try {

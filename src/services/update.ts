@@ -2,7 +2,7 @@ import { appUpdate } from '../class/app_update/app_update';
 import { requireHandle } from '../common/common';
 import { answer, ServiceBase } from './base';
 
-/** The program's versions, and the way to the newest one. */
+/** The program's version, and its update to the newest one. */
 export class Update extends ServiceBase {
   static version() {
     return answer(() => requireHandle('shell').facts.version);
@@ -12,12 +12,12 @@ export class Update extends ServiceBase {
     return answer(() => appUpdate().versions());
   }
 
-  /** Its steps arrive as `update` events. */
+  /** Starts the update. Its progress arrives as `update` events. */
   static start() {
     return answer(() => appUpdate().start());
   }
 
-  /** The person no longer waits for it. */
+  /** Call this when the person no longer waits for the update. */
   static leave() {
     return answer(() => appUpdate().leave());
   }

@@ -1,7 +1,7 @@
 import { keepWorkspace, takeOverWorkspace } from '../class/page_document/workspace';
 import { answer, ServiceBase } from './base';
 
-/** What a page has open, for the one that comes after it. */
+/** Keeps what a page has open, for the next page. */
 export class Workspace extends ServiceBase {
   static keep(state: string) {
     return answer(() => keepWorkspace(state));
