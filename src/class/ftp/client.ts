@@ -29,9 +29,9 @@ import { ControlConnection, type FtpServer, LineEnd } from './control_connection
 import { GoneLine, toLoginRefusal, toRefusal } from './refusals';
 import { tidyServer } from './tidy_server';
 
-/** For a connection that is saved without a time-out. */
+/** The time-out in seconds for a connection that is saved without one. */
 const USUAL_TIMEOUT_S = 15;
-/** What servers expect of somebody without a password. */
+/** The password that servers expect of somebody who has none. */
 const COURTESY_PASSWORD = 'guest';
 
 const SECURITY = {
@@ -45,27 +45,27 @@ const FAMILIES: Record<number, 4 | 6> = { [FtpAddresses.ipv4]: 4, [FtpAddresses.
 /** A line that has rested for so long may carry nothing any more, as after a laptop has woken in another network. */
 const RESTED_MS = 20_000;
 /**
- * How long a question may take that proves the line. By then a slow one has answered, too, also where it had to send
- * something again.
+ * How long the proof of a line may take. By then a slow line has brought an answer, too, also where it had to
+ * send something again.
  */
 const PROOF_MS = 6000;
 
 interface FtpLoginOptions extends FtpServer {
-  /** The certificate that the server is known by; empty for one never met. */
+  /** The certificate that the server is known by; empty for a server never met. */
   certificate: string;
   place: string;
   user: string;
   password: string;
   security: (typeof SECURITY)[keyof typeof SECURITY];
   timeoutMs: number;
-  /** After so much silence the system asks whether the server is still there; undefined never asks. */
+  /** After so much silence the system asks whether the server is still there; undefined for never. */
   keepAliveMs?: number | undefined;
 }
 
 /**
- * Logs in with the fields of a connection, whether it is saved or not. The signal ends the session at any time, and
- * whatever is running over it. `waiting` hears when the person is being asked about the server, before anything secret
- * leaves.
+ * Logs in with the fields of a connection, whether it is saved or not. The signal ends the session at any
+ * time, and whatever is running over it. `waiting` is called when the person is being asked about the server,
+ * before anything secret leaves, and when that is over.
  */
 export async function logInToFtp(
   access: FtpAccess,
@@ -104,7 +104,7 @@ export async function logInToFtp(
   const client = await FtpClient.open(options, signal).catch(async (error) => {
     if (!(error instanceof UnknownCertificate)) throw error;
     await question(requireTrust(address, error, signal));
-    // By now the server may have hung up on a person who reads carefully.
+    // The server may have hung up by now on a person who reads carefully.
     return FtpClient.open({ ...options, certificate: error.fingerprint }, signal);
   });
   if (client.isVouchedFor) noteAuthority(address);
@@ -112,7 +112,10 @@ export async function logInToFtp(
   return client;
 }
 
-/** Where a connection with these fields would lead now, see `class/place`. Fails when its proxy has gone. */
+/**
+ * The place where a connection with these fields would lead now, see `class/place`. Fails when its proxy has
+ * gone.
+ */
 export function placeOfSite(access: FtpAccess): string {
   const { host, port, user, anonymous } = access;
   const proxy = proxyOf(access);
@@ -132,17 +135,17 @@ export class FtpClient {
   private isProving = false;
   private isBusy = false;
   private end: LineEnd | undefined;
-  /** The server has ended it while nothing was asked, as most do after some minutes. */
+  /** The server has ended the connection while nothing was asked, as most do after some minutes. */
   isDismissed = false;
   private readonly over = new AbortController();
   /** An authority has signed the server's certificate. */
   isVouchedFor = false;
-  /** The directory in which the login has landed; whatever comes after it may lead away from there. */
+  /** The directory in which the login has landed; later commands may lead away from there. */
   home = Promise.resolve('/');
 
   private constructor(
     private readonly control: ControlConnection,
-    /** Which server and login this is, and the way that leads there. */
+    /** Names the server, the login and the way that leads there, see `class/place`. */
     readonly place: string,
   ) {
     this.commands = new FtpCommands(control, place);
@@ -152,7 +155,7 @@ export class FtpClient {
   static async open(options: FtpLoginOptions, signal: AbortSignal): Promise<FtpClient> {
     signal.throwIfAborted();
     const client = new FtpClient(new ControlConnection(options, options.timeoutMs), options.place);
-    // A session outlives many of its lines.
+    // The listener goes with the connection, since a session outlives many of them.
     signal.addEventListener('abort', () => client.close(), { signal: client.over.signal });
     await untilAborted(signal, client.logIn(options));
     client.home = client.inTurn((commands) => commands.workingDirectory()).catch(() => '/');
@@ -174,7 +177,7 @@ export class FtpClient {
     return this.end ?? new LineEnd(FtpSessionStatus.timeout, say('FTP_TIMEOUT'));
   }
 
-  /** Hears why the connection has ended; of its own `close` too. */
+  /** Called with the reason when the connection has ended, also after `close`. */
   set onEnd(listener: (end: LineEnd) => void) {
     this.control.onEnd = (end) => {
       this.end = end;
@@ -210,28 +213,34 @@ export class FtpClient {
     this.control.close();
   }
 
-  /** What another connection of the same login has found out about the server isn't asked again. */
+  /**
+   * Takes over what another connection of the same login has found out about the server, so that it isn't
+   * asked again.
+   */
   learnFrom(other: FtpClient): void {
     this.commands.learnFrom(other.commands);
     this.control.passiveCommand = other.control.passiveCommand;
   }
 
   /**
-   * Another connection can tell whether the server is there while this one waits for an answer. It has to be as old: over a
-   * newer one the server answers, too, when this one has long been silent.
+   * Lets another connection tell whether the server is there while this one waits for an answer. The other
+   * one has to be as old: over a newer one the server answers, too, when this one has long been silent.
    */
   askBeside(other: FtpClient): void {
     this.control.isServerThere = () => other.isThere();
   }
 
-  /** Whether the server still answers over this connection. */
+  /** Tells whether the server still answers over this connection. */
   async isThere(): Promise<boolean> {
     // A refusal is an answer, too.
     await this.inTurn((commands) => commands.send('NOOP')).catch(() => {});
     return !this.isSilent;
   }
 
-  /** Another line of the same way has fallen silent: whether this one still carries anything is asked at once. */
+  /**
+   * Asks at once whether this connection still carries anything, because another one on the same way has
+   * fallen silent.
+   */
   doubt(): void {
     this.control.heardAt = Number.NEGATIVE_INFINITY;
     void this.isThere();
@@ -267,7 +276,7 @@ export class FtpClient {
     const stream = await openControlStream(options, timeoutMs);
     const { control } = this;
     control.line = stream;
-    // The login was given up while the stream was being opened, and nobody else would close that.
+    // If the login was given up while the stream was being opened, nobody else would close the stream.
     if (control.hasEnded) stream.destroy();
     // The certificate is looked at below. If TLS did that itself, it would refuse every server that signs its own.
     const proof = { ...proofOf(host), rejectUnauthorized: false };
@@ -312,7 +321,7 @@ export class FtpClient {
   private greeting(): Promise<FTPResponse> {
     return this.control.handle(undefined, (reply, task) => {
       if (reply instanceof Error) task.reject(reply);
-      // "Ready in some minutes" is no greeting.
+      // A reply such as "ready in some minutes" is no greeting.
       else if (reply.code < 200) task.reject(new FTPError(reply));
       else task.resolve(reply);
     });

@@ -11,10 +11,10 @@ import type { ControlConnection } from './control_connection';
 import { store, type TransferOptions, transfer } from './data_transfer';
 import type { NewFile } from './new_file';
 
-/** A server that lists without end must not fill the memory. */
+/** The longest listing that is read: a server that lists without end must not fill the memory. */
 const MAX_LISTING_BYTES = 40 * 1024 * 1024;
 const LINES_AT_ONCE = 500;
-/** How old servers answer to a command that they don't know. */
+/** The replies of old servers to a command that they don't know. */
 const UNKNOWN_COMMAND = [500, 502, 504];
 /** The reply to a path that leads to nothing. Servers use it for much else as well. */
 const NOT_AVAILABLE = 550;
@@ -24,12 +24,12 @@ const MISSING = /no such file|not exist|cannot find|not found/i;
 const DENIED = /denied|permi|not allowed|prohibited|forbidden/i;
 
 interface MoveOptions extends TransferOptions {
-  /** Where in the file to begin. */
+  /** The position in the file at which to begin. */
   offset?: number;
 }
 
 interface ReadOptions extends TransferOptions {
-  /** Of the whole file, as the server has told it by now. */
+  /** The size of the whole file, if the server has told it by now. */
   size?: number | undefined;
 }
 
@@ -41,16 +41,17 @@ export class CutUpload extends Error {
 }
 
 /**
- * What a server can be asked for. Nothing here waits for its turn: `FtpClient.inTurn` hands this out to one at
- * a time. All paths are absolute.
+ * The requests to a server. Nothing here waits for its turn: `FtpClient.inTurn` hands this out to one at a
+ * time. All paths are absolute.
  */
 export class FtpCommands {
   /** False once the server has refused to rename a file over another one. */
   replacesByRename = true;
-  /** Minutes by which the server's listings run ahead of UTC; unknown until a file has told. */
+  /** So many minutes the server's listings run ahead of UTC; unknown until a file has told. */
   listingOffset: number | undefined;
   /**
-   * What this server makes of a new file, by directories: learnt by making an empty one. Null where that told nothing.
+   * What this server makes of a new file, by directories. An empty file is made to find out; null where that
+   * told nothing.
    */
   newFiles = new Map<string, NewFile | null>();
   private readonly client: ConnectedClient;
@@ -78,14 +79,18 @@ export class FtpCommands {
 
   /** Fails unless the server says that the login is complete. */
   async logIn(user: string, password: string): Promise<void> {
-    // A login name may hold more than ASCII, so that it needs this already. Not every server takes it so early.
+    // A login name may hold more than ASCII, so this is sent before the login. Not every server takes it so
+    // early.
     await this.client.sendIgnoringError('OPTS UTF8 ON');
     const reply: FTPResponse = await this.client.login(user, password);
     if (reply.code !== 230) throw new FTPError(reply);
     await this.client.useDefaultSettings();
   }
 
-  /** Without a path it lists the working directory. A link to a directory is listed as that directory. */
+  /**
+   * Lists a directory; without a path, the working directory. For a link to a directory, that directory is
+   * listed.
+   */
   async list(path = ''): Promise<FileInfo[]> {
     const entries = await this.parse(await this.readListing(path));
     const [first] = entries;
@@ -95,20 +100,23 @@ export class FtpCommands {
     return entries;
   }
 
-  /** Servers that run `ls` list the link itself, unless they are in the directory that it leads to. */
+  /**
+   * Lists the working directory if the first answer was only a link: servers that run `ls` list the link
+   * itself, unless they are in the directory that it leads to.
+   */
   private async listHere(entries: FileInfo[]): Promise<FileInfo[]> {
     return entries[0]?.isSymbolicLink ? this.parse(await this.readListing('')) : entries;
   }
 
-  /** What stands under a path, as the listing of its directory has it. */
+  /** Finds what has a path in the listing of its directory. */
   async find(path: string): Promise<FileInfo | undefined> {
     const name = posix.basename(path);
     return (await this.list(posix.dirname(path))).find((entry) => entry.name === name);
   }
 
   /**
-   * The same as `find`, but over the control connection, which takes one way there and back, where a listing takes
-   * three. Undefined where the server doesn't tell it in a form that can be read.
+   * Like `find`, but over the control connection, which takes one way there and back, where a listing takes
+   * three. Gives undefined where the server doesn't tell it in a form that can be read.
    */
   async look(path: string): Promise<FileInfo | undefined> {
     if (!this.tellsAtOnce) return undefined;
@@ -122,7 +130,7 @@ export class FtpCommands {
       found.name = name;
       return found;
     } catch (error) {
-      // Some servers answer in words for people, which tell nothing here.
+      // Some servers answer in words for people, which can't be read here.
       if (error instanceof FTPError && UNKNOWN_COMMAND.includes(error.code)) this.tellsAtOnce = false;
       else if (this.control.hasEnded) throw error;
       return undefined;
@@ -130,8 +138,8 @@ export class FtpCommands {
   }
 
   /**
-   * Whether anything has this path, also what listings leave out: hidden names, and names that differ only in their
-   * case on a server to which they are the same. Refuses to guess where the server gives no clear answer.
+   * Tells whether anything has this path, also what listings leave out: hidden names, and names that differ
+   * only in their case on a server to which they are the same. Fails where the server gives no clear answer.
    */
   async exists(path: string): Promise<boolean> {
     // Some servers that accept `RNFR` take no other command until the new name has come.
@@ -153,8 +161,9 @@ export class FtpCommands {
   }
 
   /**
-   * What an upload would meet that no listing shows. Only its name is known, and whether it is a directory. Where the
-   * server gives no clear answer, something is taken to stand there: whoever wants the name is asked then.
+   * Finds what an upload would meet that no listing shows. Only its name is known, and whether it is a
+   * directory. Where the server gives no clear answer, something is taken to be there, so that the person is
+   * asked.
    */
   async findUnlisted(path: string): Promise<FileInfo | undefined> {
     try {
@@ -177,7 +186,9 @@ export class FtpCommands {
     }
   }
 
-  /** When a file was changed last, as "YYYYMMDDHHmmss" in UTC. Undefined where the server doesn't tell. */
+  /**
+   * Tells when a file was changed last, as "YYYYMMDDHHmmss" in UTC. Undefined where the server doesn't tell.
+   */
   async modifiedAt(path: string): Promise<string | undefined> {
     try {
       return (await this.send(`MDTM ${path}`)).message.slice('213 '.length);
@@ -187,7 +198,7 @@ export class FtpCommands {
     }
   }
 
-  /** Gives the file from the offset to its end, or refuses when that is more. */
+  /** Gives a file from the offset to its end. Fails with `refusal` when that is more than `maxBytes`. */
   async read(
     path: string,
     maxBytes: number,
@@ -214,8 +225,8 @@ export class FtpCommands {
   }
 
   /**
-   * Fails unless all of a file has been received. A connection that breaks looks to both sides like the end of the
-   * file. `size` is what the file had before; it may have become shorter meanwhile.
+   * Fails unless all of a file has been received. A connection that breaks looks to both sides like the end
+   * of the file. `size` is the file's size from before; the file may have become shorter meanwhile.
    */
   async requireWhole(path: string, received: number, size: number): Promise<void> {
     if (received >= size || received >= (await this.size(path))) return;
@@ -223,8 +234,8 @@ export class FtpCommands {
   }
 
   /**
-   * Replaces the content of a file that exists, from the offset on. Throws a `CutUpload` unless the server still has
-   * what it had.
+   * Replaces the content of an existing file, from the offset on. Throws a `CutUpload` unless the server
+   * still has the old content.
    */
   async upload(content: Readable | Buffer, path: string, options: MoveOptions = {}): Promise<void> {
     let isAsked = false;
@@ -245,7 +256,7 @@ export class FtpCommands {
     }
   }
 
-  /** Where relative paths begin. The root where the server tells no directory. */
+  /** Gives the directory where relative paths begin; the root where the server tells none. */
   async workingDirectory(): Promise<string> {
     const { message } = await this.send('PWD');
     // A quotation mark in the path is doubled.
@@ -254,8 +265,8 @@ export class FtpCommands {
   }
 
   /**
-   * Makes the directories above it, too, unless `makesAbove` is false. Gives false when the directory was there
-   * already.
+   * Makes a directory, and those above it unless `makesAbove` is false. Gives false when the directory was
+   * there already.
    */
   async makeDirectory(path: string, makesAbove = true): Promise<boolean> {
     try {
@@ -271,7 +282,7 @@ export class FtpCommands {
     }
   }
 
-  /** Whether a path leads to a directory, itself or through a link. */
+  /** Tells whether a path leads to a directory, itself or through a link. */
   async isDirectory(path: string): Promise<boolean> {
     return isAccepted(this.within(path, async () => {}));
   }
@@ -289,7 +300,10 @@ export class FtpCommands {
     }
   }
 
-  /** Where a directory lies when all links are followed, as far as the server tells; undefined where there is none. */
+  /**
+   * Gives the path of a directory when all links are followed, as far as the server tells; undefined where
+   * there is no directory.
+   */
   async realDirectory(path: string): Promise<string | undefined> {
     try {
       const { message } = await this.within(path, () => this.send('PWD'));
@@ -307,7 +321,10 @@ export class FtpCommands {
     return this.client.availableListCommands[0]?.startsWith('MLSD') ?? false;
   }
 
-  /** Whether files may get other names, as far as the server tells when it is asked for one that nothing has. */
+  /**
+   * Tells whether files may be renamed, as far as the server says when it is asked to rename a file that
+   * doesn't exist.
+   */
   async mayRename(unused: string): Promise<boolean> {
     this.isRenamingAllowed ??= await this.send(`RNFR ${unused}`).then(
       () => true,
@@ -376,7 +393,7 @@ export class FtpCommands {
   }
 }
 
-/** False where the server refuses a step. */
+/** Gives false where the server refuses a step. */
 export async function isAccepted(step: Promise<unknown>): Promise<boolean> {
   try {
     await step;
@@ -395,8 +412,8 @@ const BREAKS = '\r\n\u2028\u2029';
 const STAND_INS = '\ufdd0\ufdd1\ufdd2\ufdd3';
 
 /**
- * Servers on Windows begin all names in one column. The library would take the spaces that one begins with for a part of
- * the gap before it, and so take it for its neighbour.
+ * Servers on Windows begin all names in one column. If a name begins with spaces, the library would take them
+ * for a part of the gap before it, and the file for another one.
  */
 const INDENTED = /^(\d\d-\d\d-(?:\d\d){1,2} {2}\d\d:\d\d[AP]M(?: {7}<DIR> {10}|[ \d]{20}\d ))( +)(?=\S)/;
 const SPACE_STAND_IN = '\ufdd4';

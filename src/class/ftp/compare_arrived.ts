@@ -3,8 +3,8 @@ import type { FtpCommands } from './commands';
 import { COPIED_BYTES } from './store_file';
 
 /**
- * Tells a file that was cut off on its way to the server from one that somebody has changed there since. `size` is what
- * was to arrive of the `source`, which may have changed here meanwhile.
+ * Tells a file that was cut off on its way to the server from one that somebody has changed there since.
+ * `size` is how much of the `source` was to arrive; the source may have changed here meanwhile.
  */
 export async function compareArrived(
   commands: FtpCommands,
@@ -20,6 +20,6 @@ export async function compareArrived(
   // The source has become shorter, and was sent once more.
   if (here?.equals(there)) return 'whole';
   const isBeginning = arrived === 0 || here?.subarray(0, arrived).equals(there);
-  // One that has grown since is on its way from somebody else.
+  // A file that has grown since is on its way from somebody else.
   return isBeginning && there.length === arrived ? 'part' : 'other';
 }

@@ -10,8 +10,8 @@ import { ANY_SUCCESS, createProxySocket, type ProxyServer } from '../proxy/proxy
 import type { ControlConnection, FtpServer } from './control_connection';
 
 /**
- * Read from a reply the port that the server names for the next data connection. The address in it is ignored: it is
- * that of the server in any case.
+ * These read, from a reply, the port that the server names for the next data connection. The address in the
+ * reply is ignored, since the server's own address is used in any case.
  */
 const PORT_READERS = {
   EPSV: (reply: string) => Number(/([|!])\1\1(\d{1,5})\1/.exec(reply)?.[2]),
@@ -24,15 +24,18 @@ const PORT_READERS = {
 /** The port that the server has named for a data connection can't be reached. */
 class NoDataConnection extends Refusal {}
 
-/** A stream to the server's port for commands. Nothing that it sends is lost until somebody reads. */
+/**
+ * Opens a stream to the server's port for commands. Nothing that the server sends is lost until somebody
+ * reads it.
+ */
 export function openControlStream(server: FtpServer, limitMs: number): Promise<Socket> {
   const { proxy, host, port } = server;
   return proxy ? openTunnel(proxy, host, port, limitMs) : openStream(server, limitMs, 'control');
 }
 
 /**
- * Asks the server for a data connection and opens it. While it is being opened, `meanwhile` may use the control
- * connection. The command that has worked once is taken from then on.
+ * Asks the server for a data connection and opens it. While it is being opened, `meanwhile` may use the
+ * control connection. Once a command for this has worked, it is used from then on.
  */
 export async function openDataConnection(
   control: ControlConnection,
@@ -42,8 +45,8 @@ export async function openDataConnection(
   if (passiveCommand) {
     return enterPassiveMode(control, passiveCommand, meanwhile).catch((error) => {
       if (!(error instanceof NoDataConnection)) throw error;
-      // Earlier ones could be opened, so that one more try is worth it. It also tells whether the server answers at
-      // all.
+      // Earlier data connections could be opened, so one more try is worth it. It also tells whether the
+      // server answers at all.
       return enterPassiveMode(control, passiveCommand);
     });
   }
@@ -65,7 +68,7 @@ async function enterPassiveMode(
   const port = PORT_READERS[command](reply.message);
   if (!port) throw new Refusal(`Can't parse ${command} response: ${reply.message}`);
   const reaching = reachDataPort(control, port);
-  // A failure is told below, where this is awaited.
+  // The failure is reported below, where this is awaited.
   reaching.catch(() => {});
   try {
     await meanwhile();
@@ -80,8 +83,8 @@ async function enterPassiveMode(
 }
 
 /**
- * A host name may stand for several machines, and the data connection belongs to the one that the control connection
- * has reached.
+ * Opens a stream to the data port. A host name may stand for several machines, and the data connection
+ * belongs to the one that the control connection has reached.
  */
 async function reachDataPort({ server, socket, timeout }: ControlConnection, port: number): Promise<Socket> {
   if (server.proxy) return openTunnel(server.proxy, server.host, port, timeout);
@@ -91,8 +94,9 @@ async function reachDataPort({ server, socket, timeout }: ControlConnection, por
 }
 
 /**
- * Servers demand that a data connection continues the TLS session of the control connection, which nobody else can.
- * Where it begins a new session, the server has to show the same certificate as before.
+ * Encrypts a data connection. Servers demand that it continues the TLS session of the control connection,
+ * which nobody else can. Where it begins a new session, the server has to show the same certificate as
+ * before.
  */
 function secure(control: ControlConnection, socket: Socket): TLSSocket {
   const known = control.socket instanceof tls.TLSSocket ? control.socket.getSession() : undefined;
@@ -109,7 +113,7 @@ function secure(control: ControlConnection, socket: Socket): TLSSocket {
       .once('error', fail)
       .once('close', () => fail(new Error(say('FTP_CLOSED'))));
   });
-  // Who only reads from the data connection hears of a failure from that itself.
+  // A failure also ends the data connection, where those who only read from it hear of it.
   control.dataProof.catch(() => {});
   // A ticket to continue a TLS session is good for one connection.
   secured.on('session', (next) => {

@@ -18,7 +18,7 @@ export function exportFtp(passphrase: string): Promise<void> {
   }));
 }
 
-/** Adds what the file holds under the ids that it had. Only the connections are reported one by one. */
+/** Adds what the file holds, with the ids from there. Only the connections are reported one by one. */
 export async function importFtp(): Promise<ImportedRecord[]> {
   const lists = await importRecords();
   if (lists.isEmpty('connections')) throw new Refusal(say('FTP_IMPORT_EMPTY'));
@@ -42,7 +42,7 @@ const fieldsOf = (record: FileRecord) =>
     pass: record.text('pass'),
     anonymous: record.number('anonymous'),
     secure: record.number('secure'),
-    // A file without it leaves it at the usual value.
+    // A connection without a time-out in the file gets the usual one.
     timeout: record.number('timeout') || undefined,
     keepAlive: record.number('keepAlive'),
     keepAliveInterval: record.number('keepAliveInterval'),

@@ -25,7 +25,7 @@ const add = (id: string, groupId = '') => Ftp.add({ ...fields, name: id, groupId
 
 const error = async (result: Promise<{ ok: boolean; error?: string }>) => (await result).error;
 
-/** The whole tree, groups with what they hold in brackets. */
+/** The whole tree as text; what a group holds is in brackets. */
 async function outline(): Promise<string> {
   const listed = await Ftp.list();
   if (!listed.ok) throw new Error(listed.error);

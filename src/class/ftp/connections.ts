@@ -11,7 +11,10 @@ import { readProxy } from '../proxy/saved_proxies';
 import { checkAccess } from './access_checks';
 import { ftpTree } from './connection_tree';
 
-/** A saved connection of a given id is replaced; it stays where it is, or goes last in its new group. */
+/**
+ * Saves a connection. One that has the given id is replaced; it stays where it is, or goes last in its new
+ * group.
+ */
 export function addFtpConnection(fields: FtpFields, givenId?: string, restore = false): SavedFtpConnection {
   return requireHandle('dataSource').transaction((tx) => {
     const checked = checkFields(tx, fields, restore);
@@ -46,7 +49,7 @@ export function deleteFtpConnection(id: string, restore = false): void {
   forgetDeleted([id], '连接');
 }
 
-/** Takes everything below the group with it, connections included. */
+/** Deletes a group with everything below it, connections included. */
 export function deleteFtpGroup(id: string, restore = false): void {
   forgetDeleted(ftpTree.deleteGroup(id, restore), '分组');
 }
@@ -60,7 +63,7 @@ function readFtpConnection(tx: Transaction, id: string): SavedFtpConnection {
 }
 
 /**
- * The fields that are stored, once they are complete. From another device a connection may come without its
+ * Checks the fields, and gives those that are stored. A connection from another device may come without its
  * proxy, which has been deleted since: it stays, and asks for another proxy when it is used.
  */
 function checkFields(tx: Transaction, fields: FtpFields, restore: boolean) {
@@ -88,7 +91,10 @@ function checkFields(tx: Transaction, fields: FtpFields, restore: boolean) {
   return checked satisfies Record<Exclude<keyof FtpFields, 'groupId'>, unknown>;
 }
 
-/** What this device remembers of them is seen by nobody; a failure is no reason to call the deletion failed. */
+/**
+ * Forgets what this device remembers of deleted connections. Nobody sees that, so a failure is no reason to
+ * call the deletion failed.
+ */
 function forgetDeleted(ids: string[], deleted: '连接' | '分组'): void {
   try {
     removeRecentConnections(requireHandle('deviceStore'), 'ftp', ids);

@@ -11,7 +11,7 @@ export interface FtpServer {
   port: number;
   /** Undefined where the server is reached directly. */
   proxy?: ProxyServer | undefined;
-  /** 4 or 6 where only addresses of that kind may be used. */
+  /** 4 or 6 where only IP addresses of that kind may be used. */
   family?: 4 | 6 | undefined;
 }
 
@@ -19,7 +19,10 @@ export interface FtpServer {
 const MAX_LINE_LENGTH = 64 * 1024;
 
 const TRANSFERS = ['RETR', 'STOR', 'LIST', 'MLSD', 'ABOR'];
-/** Replies that only these commands get. To any other one they are the late answer to an earlier command. */
+/**
+ * Replies that only these commands get. After any other command, such a reply is the late answer to an
+ * earlier one.
+ */
 const OWN_REPLIES: Record<number, string[]> = {
   125: TRANSFERS,
   150: TRANSFERS,
@@ -49,17 +52,20 @@ export class LineEnd extends Error {
   }
 }
 
-/** What the server says makes no sense, so that nothing else from it can be trusted. */
+/** The server's reply makes no sense, so that nothing else from it can be trusted. */
 class Nonsense extends Error {}
 
-/** The system's own looks at a resting line, of which ten in ten seconds have had no answer, and a network that has gone. */
+/**
+ * Errors of a line that carries nothing: the system has asked ten times in ten seconds without an answer, or
+ * a network has gone.
+ */
 const UNREACHED = /^Timeout|\b(ETIMEDOUT|EHOSTUNREACH|ENETUNREACH|ENETDOWN)\b/;
 
-/** `basic-ftp` names its reasons in English only. */
+/** Says why a line has ended. `basic-ftp` names its reasons in English only. */
 function endOf(reason: Error): LineEnd {
   const { message } = reason;
   if (UNREACHED.test(message)) return new LineEnd(FtpSessionStatus.timeout, say('FTP_TIMEOUT'));
-  // If either side still had something to send, the system tells of the same end in another way.
+  // If either side still had something to send, the system reports the same end with these errors.
   if (message.startsWith('Server sent FIN') || /\b(ECONNRESET|EPIPE)\b/.test(message)) {
     return new LineEnd(FtpSessionStatus.closed, say('FTP_CLOSED_BY_SERVER'), true);
   }
@@ -71,21 +77,21 @@ function endOf(reason: Error): LineEnd {
 
 /** The line that commands and replies travel on. */
 export class ControlConnection extends FTPContext {
-  /** Whether the server speaks TLS; a proxy on the way may do so for itself. */
+  /** Whether the server speaks TLS. A proxy on the way may do so for itself, which doesn't count. */
   isSecure = false;
   /** The command by which a data connection has been opened before. */
   passiveCommand: 'EPSV' | 'PASV' | undefined;
   onEnd: (end: LineEnd) => void = () => {};
   /**
-   * Kept when whoever answers on the data connection has proved to be the server, and all that is sent is ciphered. A TLS
-   * session that is continued knows its cipher before that.
+   * Settles once the other end of the data connection has proved to be the server, and all that is sent is
+   * encrypted. A TLS session that is continued knows its cipher before that.
    */
   dataProof: Promise<void> = Promise.resolve();
-  /** Whether the server still answers, asked over another connection if there is one. */
+  /** Tells whether the server still answers, over another connection if there is one. */
   isServerThere = async () => true;
   /** The stream below the encryption. */
   line: Socket | undefined;
-  /** When the server has said something last, by `performance.now()`. */
+  /** When the server has last said something, by `performance.now()`. */
   heardAt = performance.now();
   /** The commands whose replies are waited for. */
   private asked: string[] = [];
@@ -110,8 +116,8 @@ export class ControlConnection extends FTPContext {
 
   override handle<T>(...[command, onReply]: Parameters<FTPContext['handle']>): Promise<T> {
     this.asked = [];
-    // `basic-ftp` notes for each command from where in the program it came, which
-    // takes a twentieth of the time of a small file.
+    // `basic-ftp` notes for each command where in the program it came from, which takes a twentieth of the
+    // time of a small file.
     const { stackTraceLimit } = Error;
     Error.stackTraceLimit = 0;
     try {
@@ -122,8 +128,8 @@ export class ControlConnection extends FTPContext {
   }
 
   /**
-   * Sends a command of one line. The end of a line within a name would begin another command, so that this is refused
-   * here.
+   * Sends a command of one line. A name with a line break is refused here, since the rest of it would be
+   * another command.
    */
   override send(command: string): void {
     if (/[\r\n\0]/.test(command)) throw new FTPError({ code: 501, message: say('FTP_LINE_BREAK_IN_NAME') });

@@ -1,4 +1,4 @@
-/** What travels over a data connection, while the control connection tells how it goes. */
+/** Moves files and listings over a data connection, while the control connection tells how it goes. */
 import type { Socket } from 'node:net';
 import { pipeline, type Readable } from 'node:stream';
 import { FTPError, type FTPResponse } from 'basic-ftp';
@@ -8,22 +8,25 @@ import { dropLine } from '../../common/drop_line';
 import { openDataConnection } from './connect';
 import type { ControlConnection } from './control_connection';
 
-/** What a data connection fails with when the server has closed it. */
+/** The errors of a data connection that the server has closed. */
 const HUNG_UP = ['ECONNRESET', 'EPIPE', 'ERR_STREAM_PREMATURE_CLOSE'];
-/** The reply to a question for the working directory, and to nothing else that is asked here. */
+/** The reply to a question for the working directory, and to nothing else that is asked during a transfer. */
 const WORKING_DIRECTORY = 257;
 /** The reply to `REST`: the server begins the next file where it was told to. */
 const GOES_ON_THERE = 350;
 
 /**
- * Up to so many bytes that were sent may still lie in a tunnel or in the system's buffers, while a slow line carries so
- * few of them in a millisecond. For that time the server's answer is waited for, as long as the server can be reached.
+ * Up to so many bytes that were sent may still lie in a tunnel or in the system's buffers, while a slow line
+ * carries only `SLOWEST` of them in a millisecond. For that time the server's answer is waited for, as long
+ * as the server can be reached.
  */
 const MOST_HELD = 4 * 1024 * 1024;
 const SLOWEST = 16;
 
 export class TransferProgress extends ProgressTracker {
-  /** The name by which the person knows what is being moved. While it is on its way, it may have another one. */
+  /**
+   * The name by which the person knows the file that is being moved, which may have another one on its way.
+   */
   fileName = '';
 
   /** Counts bytes that an earlier attempt has moved. */
@@ -31,7 +34,9 @@ export class TransferProgress extends ProgressTracker {
     this.bytesOverall += bytes;
   }
 
-  /** Gives the progress of one of several files that are moved side by side. What arrives of it counts here, too. */
+  /**
+   * Gives the progress of one of several files that are moved side by side. The file's bytes count here, too.
+   */
   ofFile(): TransferProgress {
     const file = new TransferProgress();
     let counted = 0;
@@ -55,7 +60,7 @@ export interface TransferOptions {
   meanwhile?: (() => Promise<void>) | undefined;
 }
 
-/** The connection that a transfer goes over, and who counts its bytes. */
+/** The connection that a transfer goes over, and the tracker that counts its bytes. */
 export interface Way {
   ftp: ControlConnection;
   tracker: ProgressTracker;
@@ -82,7 +87,7 @@ export async function transfer(
       const refusal = await endTransfer(ftp);
       throw HUNG_UP.includes(error.code) && refusal ? refusal : error;
     });
-    // To the server an upload that was canceled looks complete.
+    // If an upload was canceled, the server takes it for complete.
     signal?.throwIfAborted();
     return reply;
   } catch (error) {
@@ -94,8 +99,9 @@ export async function transfer(
 }
 
 /**
- * Sends a file's content from the offset on. `onBegin` hears that the file is open on the server. The library would
- * make a stream of what is in memory, which takes longer than a small file is on its way.
+ * Sends a file's content from the offset on. `onBegin` is called once the file is open on the server. Content
+ * in memory is sent as it is: the library would make a stream of it, which takes longer than a small file is
+ * on its way.
  */
 export async function store(
   way: Way,
@@ -132,7 +138,8 @@ export async function store(
       );
     }
   });
-  // Some servers say that the file is complete before they have taken all of it.
+  // Some servers say that the file is complete before they have taken all of it, so the end of sending is
+  // waited for, too.
   await sending;
   return answer;
 }
@@ -144,7 +151,7 @@ async function send(
   content: Readable | Buffer,
 ): Promise<void> {
   await ftp.dataProof;
-  // The server answers only when all is sent, however long that takes.
+  // No time limit for the answer while the file is sent: the server answers only at the end.
   ftp._trackControlTimeout(false);
   const watchdog = new TransferWatchdog();
   watchdog.start(line, 'upload', ftp.timeout, () => ftp.closeWithError(new Error('Timeout (data socket)')));
@@ -162,9 +169,9 @@ async function send(
 }
 
 /**
- * Ends a transfer that was broken off. One or two replies are still to come, that of the transfer and that of its end.
- * They are read up to a reply that can only be the last one, or the next command would take them for its own. Gives the
- * first one, if it tells why the server has ended the transfer.
+ * Ends a transfer that was broken off. One or two replies are still to come, to the transfer and to the
+ * command that ends it. They are read up to a reply that can only be the last one, or the next command would
+ * take them for its own. Gives the first one, if it tells why the server has ended the transfer.
  */
 async function endTransfer(control: ControlConnection): Promise<FTPError | undefined> {
   if (control.hasEnded) return undefined;

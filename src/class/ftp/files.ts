@@ -1,4 +1,4 @@
-/** What the page does to the files of a session. */
+/** What the page can do with the files of a session. */
 import { posix } from 'node:path';
 import { FTPError } from 'basic-ftp';
 import { messageOf, Refusal } from '../../common/errors';
@@ -17,7 +17,7 @@ import { sayPaths } from './say_paths';
 import { ftpSessions } from './sessions';
 import { inMemory, NameTaken, storeFile } from './store_file';
 
-/** The largest file that is opened, since all of it is held in memory. */
+/** The size of the largest file that is opened, since all of it is held in memory. */
 const MAX_BYTES = 4 * 1024 * 1024;
 
 const PICTURES: Record<string, string> = {
@@ -63,7 +63,7 @@ function readWhole(ftpId: string, path: string): Promise<Buffer> {
   return session.inTurn((commands) => commands.read(fromRoot(path), MAX_BYTES, say('TOO_LARGE_TO_OPEN')));
 }
 
-/** Saves a text. With `loaded` texts it does so only if the file still holds one of them. */
+/** Saves a text. Where `loaded` texts are given, the file must still hold one of them. */
 export async function writeFtpText(
   ftpId: string,
   path: string,
@@ -142,7 +142,10 @@ function requireAllGone(folder: string, kept: KeptPath[]): void {
   if (first) throw new Refusal(say('FTP_REST_DELETED', { paths: sayPaths(kept.map(({ path }) => path)) }));
 }
 
-/** Gives something another name, which must be free: many servers would replace what has it, and report success. */
+/**
+ * Gives something another name. The name must be free: many servers would replace what has it, and report
+ * success.
+ */
 export async function renameFtp(ftpId: string, oldPath: string, newPath: string): Promise<void> {
   const session = ftpSessions().get(ftpId);
   requirePath(oldPath, say('OLD_PATH_MISSING'));

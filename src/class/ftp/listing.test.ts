@@ -23,7 +23,7 @@ test('times are those of this machine, and none lies in the future', () => {
   };
   const cases: [listed: string, offset: number, time: string | null][] = [
     ['Jan 2 11:30', 0, local(2025, 0, 2, 11, 30)],
-    // Its clock is a little ahead.
+    // The server's clock is a little ahead.
     ['Jan 2 12:10', 0, local(2025, 0, 2, 12, 10)],
     ['Dec 30 23:10', 0, local(2024, 11, 30, 23, 10)],
     ['Jan 2 19:30', 480, local(2025, 0, 2, 11, 30)],

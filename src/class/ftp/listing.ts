@@ -1,4 +1,4 @@
-/** Directory listings as the page shows them: in its order, with times of this machine. */
+/** Directory listings as the page shows them: in the page's order, with times of this machine. */
 import { posix } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { type FileInfo, FTPError } from 'basic-ftp';
@@ -18,15 +18,18 @@ const WINDOWS_DATE = /^\s*(\d\d)-(\d\d)-(\d{4}|\d\d)\s+(\d\d):(\d\d)([AP]M)?/i;
 /** Two digits of a year from here on belong to the last century. */
 const LAST_CENTURY = 70;
 export const MINUTE_MS = 60_000;
-/** The clocks of different places are whole multiples of this apart. */
+/** The clocks of different places differ by whole multiples of this. */
 const ZONE_MINUTES = 15;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 /** No place on earth is further from UTC. */
 const MAX_OFFSET_MINUTES = 14 * 60;
-/** A date without a year may be a 29 February, and the last one lies at most so far back. */
+/**
+ * So many years are tried for a date without one. It may be a 29 February, and the last one lies at most so
+ * far back.
+ */
 const MAX_YEARS_BACK = 8;
 
-/** What a server says of a directory that isn't there. */
+/** The replies to a request for a directory that isn't there. */
 const NO_SUCH_DIRECTORY = [450, 550];
 
 const { compare } = new Intl.Collator('zh', { sensitivity: 'base' });
@@ -39,7 +42,7 @@ export async function listEntries(line: FtpLine, path: string): Promise<FtpEntry
     const entries: FtpEntry[] = [];
     for (let start = 0; start < found.length; start += ENTRIES_AT_ONCE) {
       const piece = found.slice(start, start + ENTRIES_AT_ONCE);
-      // Sorting all at the end is quick if the pieces are in order.
+      // Each piece is sorted here, since sorting all at the end is quick if the pieces are in order.
       entries.push(...inOrder(piece.map((info) => toEntry(info, offset))));
       await setImmediate();
     }
@@ -47,7 +50,7 @@ export async function listEntries(line: FtpLine, path: string): Promise<FtpEntry
   });
 }
 
-/** What a directory holds; nothing where there is none yet. */
+/** Gives the entries of a directory by their names; none where there is no directory yet. */
 export async function namesIn(line: FtpLine, directory: string): Promise<Map<string, FileInfo>> {
   try {
     const entries = await line.inTurn((commands) => commands.list(directory));
@@ -58,7 +61,7 @@ export async function namesIn(line: FtpLine, directory: string): Promise<Map<str
   }
 }
 
-/** Minutes by which the server's listings run ahead of UTC. */
+/** Gives the minutes by which the server's listings run ahead of UTC. */
 async function offsetOf(commands: FtpCommands, directory: string, found: FileInfo[]): Promise<number> {
   commands.listingOffset ??= await findOffset(commands, directory, found);
   return commands.listingOffset ?? 0;
@@ -107,9 +110,9 @@ export function inOrder<T extends { name: string; type: number }>(entries: T[]):
 }
 
 /**
- * Finds out how far the times of listings are from UTC: they are those of the server's place, while the time of a
- * single file is told in UTC. Undefined as long as no file with a time of day was listed. Whatever else goes wrong
- * counts as UTC.
+ * Finds out how far the times of listings are from UTC: listings have the server's local time, while the time
+ * of a single file is told in UTC. Undefined as long as no file with a time of day was listed. Where the
+ * server refuses to tell, the times count as UTC.
  */
 async function findOffset(
   commands: FtpCommands,
@@ -127,17 +130,17 @@ async function findOffset(
   }
 }
 
-/** Tells one version of a file from another by its size and time, as the listing has them. */
+/** A text that tells one version of a file from another by its size and time, as the listing has them. */
 export const listedAs = ({ size, rawModifiedAt }: FileInfo): string => `${size} ${rawModifiedAt}`;
 
-/** Milliseconds since 1970 of a text "YYYYMMDDHHmmss" in UTC; NaN for any other text. */
+/** Gives the milliseconds since 1970 for a text "YYYYMMDDHHmmss" in UTC; NaN for any other text. */
 export function timeOf(exact: string): number {
   const [, year = Number.NaN, month = 1, day, hour, minute, second] =
     /^\s*(\d{4})(\d\d)(\d\d)(\d\d)(\d\d)(\d\d)/.exec(exact)?.map(Number) ?? [];
   return Date.UTC(year, month - 1, day, hour, minute, second);
 }
 
-/** Minutes by which the date of a listing is ahead of the same time as "YYYYMMDDHHmmss" in UTC. */
+/** Gives the minutes by which the date of a listing is ahead of the same time as "YYYYMMDDHHmmss" in UTC. */
 export function offsetBetween(listed: string, exact: string): number {
   const time = timeOf(exact);
   if (Number.isNaN(time)) return 0;
@@ -150,8 +153,8 @@ export function offsetBetween(listed: string, exact: string): number {
 }
 
 /**
- * The date of a listing in the time of this machine. The server runs ahead of UTC by `offset` minutes. Null when it
- * can't be read.
+ * Gives the date of a listing in the time of this machine. The server runs ahead of UTC by `offset` minutes.
+ * Null when the date can't be read.
  */
 export function listedTime(listed: string, offset: number, now = Date.now()): string | null {
   const time = momentOf(listed, offset, now);
@@ -177,7 +180,10 @@ function readWindowsDate([, month, day, year = '', hour, minute, half]: RegExpEx
   return Date.UTC(century + Number(year), Number(month) - 1, Number(day), hours, Number(minute));
 }
 
-/** "Mar 3 14:05" of the given year, or a date with its own year, as if it were UTC; NaN for any other text. */
+/**
+ * Reads "Mar 3 14:05" in the given year, or a date with its own year, as if it were UTC; NaN for any other
+ * text.
+ */
 function readDate(listed: string, year: number): number {
   const windowsDate = WINDOWS_DATE.exec(listed);
   if (windowsDate) return readWindowsDate(windowsDate);

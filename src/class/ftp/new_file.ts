@@ -1,5 +1,6 @@
 /**
- * Finds out what a server makes of a new file: whose it is, and who else may read it. An empty one is made for that.
+ * Finds out what a server makes of a new file: who owns it, and who else may read it. An empty file is made
+ * for that.
  */
 import { posix } from 'node:path';
 import { type FileInfo, FTPError } from 'basic-ftp';
@@ -13,30 +14,30 @@ import { timeOf } from './listing';
 
 export interface NewFile {
   owners: string;
-  /** The bits of its mode. Undefined where the server tells none, as on Windows. */
+  /** The file's rights as the bits of a mode. Undefined where the server tells none, as on Windows. */
   rights: number | undefined;
   /** Whether this login may change these rights. */
   mayChange: boolean;
   /** Whether the file may be filled later. Some servers take no content for a file that exists. */
   mayFill: boolean;
-  /** By so many milliseconds the server's clock runs ahead of this machine's. */
+  /** So many milliseconds the server's clock runs ahead of this machine's. */
   clockAhead: number;
 }
 
-/** Servers tell whole seconds. */
+/** Servers tell times in whole seconds. */
 const CLOCK_STEP_MS = 1000;
 /** The rights that most servers give a new file. */
 const USUAL_RIGHTS = 0o644;
-/** In place of an owner that isn't known: differs from every one that a listing tells. */
+/** Stands for an owner that isn't known, and differs from every one that a listing tells. */
 const NOBODY_KNOWN = '';
 
 export const besidePath = (path: string) => posix.join(posix.dirname(path), newBesideName());
 
-/** Like the bits of a mode; undefined where the listing tells none. */
+/** The rights as the bits of a mode; undefined where the listing tells none. */
 export const rightsOf = ({ permissions }: FileInfo): number | undefined =>
   permissions && permissions.user * 0o100 + permissions.group * 0o10 + permissions.world;
 
-/** False where the server refuses it. */
+/** Sets the rights of a file. Gives false where the server refuses it. */
 export async function setRights(commands: FtpCommands, path: string, rights: number): Promise<boolean> {
   const mode = rights.toString(8).padStart(3, '0');
   const isSet = await isAccepted(commands.send(`SITE CHMOD ${mode} ${path}`));
@@ -45,7 +46,10 @@ export async function setRights(commands: FtpCommands, path: string, rights: num
 
 export const ownersOf = ({ user, group }: FileInfo) => `${user}:${group}`;
 
-/** What a new file in the folder of this path gets. Found out once for each folder; null where that isn't possible. */
+/**
+ * Tells what the server makes of a new file in the folder of this path. It is found out once for each folder;
+ * null where that isn't possible.
+ */
 export async function newFileBeside(commands: FtpCommands, path: string): Promise<NewFile | null> {
   const { newFiles } = commands;
   const folder = posix.dirname(path);
@@ -81,13 +85,16 @@ async function makeOne(commands: FtpCommands, beside: string): Promise<NewFile |
 interface RightsLimit {
   /** The file has been made, and has no content yet. */
   hasBegun: boolean;
-  /** To be called when the content has arrived. Gives false if people may read the file who may not read its source. */
+  /**
+   * Call this when the content has arrived. Gives false if people may read the file who may not read its
+   * source.
+   */
   settle(): Promise<boolean>;
 }
 
 /**
- * Keeps a new file from being open to anybody to whom its source isn't, from its first byte on, where the server allows
- * that. What makes a script of it stays.
+ * Gives a new file no more rights than its source has, from its first byte on, where the server allows that.
+ * The right to run a script stays.
  */
 export async function limitRights(
   commands: FtpCommands,
@@ -113,7 +120,7 @@ export async function limitRights(
   return { hasBegun, settle: async () => current === rights || setRights(commands, path, rights) };
 }
 
-/** Keeps a new folder from being open to anybody to whom its source isn't. Its owner may fill it in any case. */
+/** Gives a new folder no more rights than its source has. Its owner may fill it in any case. */
 export async function limitFolder(commands: FtpCommands, path: string, source: number): Promise<void> {
   const made = await whatIsMade(commands, posix.join(path, 'file'));
   if (!made?.mayChange || made.rights === undefined) return;
@@ -125,8 +132,8 @@ export async function limitFolder(commands: FtpCommands, path: string, source: n
 const knownNewFile = (commands: FtpCommands) => [...commands.newFiles.values()].find((made) => made !== null);
 
 /**
- * Whether a file was changed or put there after a time of this machine. False where the server doesn't tell, and for a
- * file that claims to be from the future.
+ * Tells whether a file was changed or put there after a time of this machine. False where the server doesn't
+ * tell, and for a file that claims to be from the future.
  */
 export async function isChangedSince(commands: FtpCommands, path: string, time: number): Promise<boolean> {
   const { clockAhead = 0 } = knownNewFile(commands) ?? {};
@@ -135,8 +142,8 @@ export async function isChangedSince(commands: FtpCommands, path: string, time: 
 }
 
 /**
- * What a new file gets on this server, which is the same in all its folders. Where files can't be renamed, as in a
- * folder that only takes them in, they can't be deleted either, so that none is made to find out.
+ * Tells what the server makes of a new file, which is the same in all its folders. Where files can't be
+ * renamed, as in a folder that only takes them in, they can't be deleted either, so none is made to find out.
  */
 export async function whatIsMade(commands: FtpCommands, path: string): Promise<NewFile | null> {
   const known = knownNewFile(commands);
@@ -145,14 +152,14 @@ export async function whatIsMade(commands: FtpCommands, path: string): Promise<N
 }
 
 /**
- * Adds the right to run to every right to read. A server gives it to no new file, but leaves it to a script or a
- * folder.
+ * Adds the right to run wherever there is the right to read. A server gives no new file that right, but a
+ * script or a folder may keep it.
  */
 const withExecution = (rights: number) => rights | ((rights & READ_RIGHTS) >> 2);
 
 /**
- * What has this path, as its directory lists it. Undefined also where the directory can't be listed: its files may be
- * open to this login all the same.
+ * Describes a file as its directory lists it. Undefined also where the directory can't be listed: its files
+ * may be open to this login all the same.
  */
 export async function findListed(commands: FtpCommands, path: string): Promise<FileInfo | undefined> {
   try {
@@ -163,7 +170,7 @@ export async function findListed(commands: FtpCommands, path: string): Promise<F
   }
 }
 
-/** Deletes a file. After an upload that was cut, some servers have done that by themselves. */
+/** Deletes a file. After an upload that was cut, some servers have already done that by themselves. */
 export async function removeFile(commands: FtpCommands, path: string): Promise<void> {
   try {
     await commands.send(`DELE ${path}`);

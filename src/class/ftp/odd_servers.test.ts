@@ -1,4 +1,4 @@
-/** What real servers elsewhere say, or don't say on demand. */
+/** Replies of real servers elsewhere, which the servers of other tests don't give on demand. */
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
@@ -76,7 +76,7 @@ test('a reply that arrives in pieces is one reply', async () => {
 
 test.each([
   ['226 Done', '服务器的应答与命令不符，连接已断开'],
-  // This could be the answer. What comes after it can't.
+  // This reply could be the answer to the command. The one that comes after it can't.
   ['250 Done', null],
 ])('a late reply %s is the end of the session', async (late, result) => {
   const { id, commands } = await play({

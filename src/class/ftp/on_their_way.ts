@@ -1,4 +1,7 @@
-/** Keeps what tidies up after an earlier connection from the files that another one is sending meanwhile. */
+/**
+ * Keeps the work of tidying up after an earlier connection away from the files that another one is sending
+ * meanwhile.
+ */
 import { Refusal } from '../../common/errors';
 
 /** Paths of the files that are being sent, over whichever connection. */
@@ -18,7 +21,7 @@ export async function whileSending(path: string, send: () => Promise<void>): Pro
   }
 }
 
-/** Whoever sends a file to the path waits until `tidy` has ended. Fails where one is on its way already. */
+/** Runs `tidy`, while uploads to the path wait. Fails where a file is on its way there already. */
 export async function whileNobodySends<T>(path: string, tidy: () => Promise<T>): Promise<T> {
   if ([...onTheirWay].some((arriving) => arriving.path === path)) throw new Refusal(`${path} is being sent`);
   const end = tidy();

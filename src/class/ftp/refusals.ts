@@ -1,25 +1,27 @@
-/** How a session with an FTP server tells what has gone wrong. */
+/** Turns what goes wrong in a session with an FTP server into words for the person. */
 import { FTPError } from 'basic-ftp';
 import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
 import type { PlainTextCode } from '../../rules/texts';
 
-/** A server has refused, or the way to it is broken; in the server's own words. */
+/** A server has refused something, or the way to it is broken. The message holds the server's own words. */
 export class FtpRefusal extends Refusal {
   constructor(
     message: string,
-    /** Of the server's reply, if it was one. */
+    /** The code of the server's reply, if there was one. */
     readonly code?: number,
   ) {
     super(message);
   }
 }
 
-/** The line carries nothing any more, or the server has ended it, and nothing was asked over it. */
+/** The line carries nothing any more, or the server has ended it. The request hasn't been sent. */
 export class GoneLine extends FtpRefusal {}
 
-/** What a server's refusal means, which it says in its own language only. */
+/**
+ * What a server's refusals mean, by their codes. The server itself explains them in its own language only.
+ */
 const REPLIES = new Map<number, PlainTextCode>([
   [451, 'FTP_SERVER_FAILED'],
   [452, 'DISK_FULL'],
@@ -29,7 +31,9 @@ const REPLIES = new Map<number, PlainTextCode>([
   [553, 'FTP_NOT_DONE'],
 ]);
 
-/** What a person reads of any failure of a session. Mistakes of the program stay what they are. */
+/**
+ * Gives the error that a person reads for a failure of a session. Mistakes of the program stay as they are.
+ */
 export function toRefusal(error: unknown): unknown {
   if (error instanceof FTPError) {
     const text = REPLIES.get(error.code);
@@ -41,16 +45,18 @@ export function toRefusal(error: unknown): unknown {
   }
   const isMistake = [TypeError, ReferenceError, RangeError].some((Mistake) => error instanceof Mistake);
   if (error instanceof Refusal || error instanceof CodedError || isMistake) return error;
-  // So begins what is asked of a line that has ended before.
+  // The library puts these words in front when something is asked of a line that has already ended.
   return new FtpRefusal(reasonOf(error).replace(/^Client is closed because /, ''));
 }
 
-/** What servers that only take encrypted logins say to others, by whatever code. */
+/** Words in the replies of servers that take only encrypted logins. Their codes differ. */
 const NEEDS_ENCRYPTION = /\b(TLS|SSL|encryption|cleartext)\b/i;
-/** So a server greets a client that has too many connections, or anybody while it is busy. */
+/**
+ * The code with which a server greets a client that has too many connections, or everybody while it is busy.
+ */
 const NO_ROOM = 421;
 
-/** What a person reads when a login has failed. */
+/** Gives the error that a person reads when a login has failed. */
 export function toLoginRefusal(error: unknown, isEncrypted: boolean): unknown {
   if (!(error instanceof FTPError)) return toRefusal(error);
   const { code, message } = error;

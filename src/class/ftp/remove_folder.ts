@@ -2,32 +2,33 @@ import { posix } from 'node:path';
 import { FTPError } from 'basic-ftp';
 import { childPath, type FtpCommands, isAccepted } from './commands';
 
-/** What the server doesn't delete. */
+/** A path that the server doesn't delete. */
 export interface KeptPath {
   path: string;
   refusal: FTPError;
 }
 
 /**
- * Deletes a folder with all that is in it, but for what links lead to. What the server keeps holds up nothing else, and is
- * given. A folder that only stays because of that isn't.
+ * Deletes a folder with all that is in it, but not what links lead to. A path that the server doesn't delete
+ * holds up nothing else, and is given back. A folder that only stays because of such a path isn't.
  */
 export async function removeFolder(
   commands: FtpCommands,
   path: string,
   signal?: AbortSignal,
-  /** Where the folder above really lies. */
+  /** The real path of the folder above. */
   realAbove?: string,
 ): Promise<KeptPath[]> {
-  // Some servers list a link as the directory that it leads to. This removes the link, and no directory.
+  // Some servers list a link as the directory that it leads to. `DELE` removes the link, and no directory.
   if (await isAccepted(commands.send(`DELE ${path}`))) return [];
-  // On Windows this does; elsewhere it works where there is nothing to list.
+  // On Windows `RMD` removes a link; elsewhere it removes an empty folder.
   if (await isAccepted(commands.send(`RMD ${path}`))) return [];
   const above = realAbove ?? (await commands.realDirectory(posix.dirname(path)));
   const real = await commands.realDirectory(path);
   const isLink =
     above !== undefined && real !== undefined && real !== posix.join(above, posix.basename(path));
-  // A link that may not be removed would be emptied for what it leads to.
+  // What is below a link's path belongs to the directory that it leads to, so a link that may not be removed
+  // isn't emptied.
   if (isLink) return orKept(path, commands.send(`DELE ${path}`));
   const kept: KeptPath[] = [];
   const emptyIt = async () => {

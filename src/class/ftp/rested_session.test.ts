@@ -10,7 +10,9 @@ import { FtpSecurity } from '../../types/saved_ftp';
 
 const { ends, given, handles, names, open } = useFtp();
 
-/** So many connections lead there. One that the server has ended counts until the program has heard of it. */
+/**
+ * Counts the connections to a port. One that the server has ended counts until the program has heard of it.
+ */
 function standing(port: number): number {
   const there = `:${port.toString(16).toUpperCase().padStart(4, '0')}`;
   const lines = readFileSync('/proc/net/tcp', 'utf8').split('\n');

@@ -54,7 +54,9 @@ async function start(...options: Parameters<typeof startFtpServer>): Promise<Ftp
   return server;
 }
 
-/** The content goes over the slow line, too. */
+/**
+ * Makes a connection through a proxy over a slow line, so that the content of files goes over that line, too.
+ */
 async function throughSlowProxy(server: FtpServer, bytesPerSecond: number) {
   const proxy = await startSocksProxy({});
   const line = await startSlowLine(proxy.port, bytesPerSecond);
@@ -311,7 +313,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     rmSync(join(server.home, 'tree/secret'));
     expect(readdirSync(join(back, 'tree/inner'))).toEqual(['空.txt']);
 
-    // A link in them leads out of what was agreed to be changed.
+    // A link in the target leads to a file that the person hasn't agreed to change.
     const outside = server.write('outside', 'kept');
     rmSync(script);
     symlinkSync(outside, script);
@@ -420,7 +422,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const local = join(data.userData, 'alike');
     mkdirSync(local);
     writeFileSync(join(local, 'README'), 'old');
-    // As a folder has it that ignores case: each name leads to the same file.
+    // The names are as in a folder that ignores case: each leads to the same file.
     linkSync(join(local, 'README'), join(local, 'readme'));
     const download = FtpOperator.download(id, data.userData, [{ path: remote, type: 2 }]);
     expect(await told(download)).toBe(null);
@@ -534,7 +536,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     writeFileSync(sent, Buffer.alloc(8_000_000, 'new'));
     server.write('closed/hidden', 'kept');
     server.write('hidden', 'kept');
-    // Names can be used there, but not listed.
+    // In this folder names can be used, but not listed.
     chmodSync(join(server.home, 'closed'), 0o311);
     for (const folder of [server.home, join(server.home, 'closed')]) {
       const file = join(folder, 'hidden');
@@ -605,7 +607,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
   ])('a file that was cut off while it was written over %s', async (_, size, theirs) => {
     const server = await start([`local_max_rate=${size}`]);
     const file = server.write('site/config.php', 'old');
-    // It can't be replaced by a file of ours.
+    // A file of another owner can't be replaced by one of ours.
     chownSync(file, ownUser.id, 33);
     const line = await startSlowLine(server.port, 2 * size);
     ends.push(() => line.close());
@@ -622,7 +624,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     await until(() => expect(statSync(file).size).toBeGreaterThan(100_000));
     line.cut();
     expect(await saving).toMatch(/只写入了一部分，下次连接时自动补全/);
-    // The server still writes what it has got.
+    // The server still writes the bytes that it has got.
     await until(() => expect(server.log()).toMatch(/UPLOAD: .*config.php/));
     if (theirs) writeFileSync(file, theirs);
     await open(accessToFtp(line));
@@ -649,9 +651,9 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const file = join(server.home, 'site/b');
     await until(() => expect(statSync(file).size).toBeGreaterThan(0));
     line.cut();
-    // Others may be on their way beside it.
+    // Other files may be on their way beside it.
     expect(await upload).toMatch(/site\/[abc] 只写入了一部分/);
-    // The server still writes what it has got.
+    // The server still writes the bytes that it has got.
     await until(() => expect(server.log()).toMatch(/UPLOAD: .*site\/b/));
     expect(statSync(file).size).toBeLessThan(content.length);
     const theirs = since === 'whole' ? content : since;
@@ -796,11 +798,11 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     symlinkSync(kept, join(server.home, 'link to file'));
     expect(await names(id, link)).toEqual(['kept']);
     expect(await told(FtpOperator.list(id, join(server.home, 'link to file')))).toMatch(/没有权限（550 /);
-    // Some servers list it as a folder.
+    // Some servers list the link as a folder.
     for (const path of [link, join(server.home, 'old')])
       expect(await told(FtpOperator.delete(id, path, true))).toBe(null);
     expect(readdirSync(server.home).toSorted()).toEqual(['link to file', 'site']);
-    // One that may not be deleted stands for nothing else that may.
+    // A link that may not be deleted must not have its target emptied.
     const closed = dirname(server.write('closed/file', ''));
     symlinkSync(join(server.home, 'site'), join(closed, 'link'));
     chmodSync(closed, 0o555);
@@ -865,7 +867,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       [FtpOperator.createFile(id, at('x/a\nDELE b.txt')), '名称中不能包含换行符'],
       [FtpOperator.writeFileText(id, at('x/y/c.txt'), '新'), null],
       [FtpOperator.readFileText(id, at('x/y/c.txt')), { content: '新' }],
-      // The folder would let it be replaced.
+      // The file is protected, though its folder would let it be replaced.
       [FtpOperator.chmod(id, at('x/y/c.txt'), '440'), null],
       [FtpOperator.writeFileText(id, at('x/y/c.txt'), 'lost'), expect.stringMatching(/没有权限（553 /)],
       [FtpOperator.chmod(id, at('x/y/c.txt'), '640'), null],
@@ -878,7 +880,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
         expect.stringMatching(/^文件或目录不存在/),
       ],
       [FtpOperator.download(id, '/', [{ path: at('tmp'), type: 1 }]), '本机已有同名文件夹：/tmp'],
-      // The second one would take the place of the first.
+      // The second file would take the place of the first.
       [FtpOperator.upload(id, server.home, [other, '/x/b.txt'], 0), SAME_NAMES],
       [
         FtpOperator.download(
@@ -956,7 +958,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     line.cut();
     const end = '服务器结束了连接';
     expect([await cut.upload, await next]).toEqual([end, end]);
-    // Nobody can delete it before the next connection.
+    // Nobody can delete the part before the next connection.
     const cutFolder = join(server.home, 'cut');
     expect(readdirSync(cutFolder)).toEqual([expect.stringMatching(/^\.kv-/)]);
     await open(accessToFtp(line));
@@ -982,7 +984,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     );
     const id = await open(accessToFtp(server));
     await server.stop();
-    // It lets nobody in any more.
+    // The new server lets nobody in any more.
     await start(['local_enable=NO'], undefined, server.port);
     expect(await told(FtpOperator.list(id))).toMatch(/^登录被拒绝/);
     expect(data.events('ftp')).toEqual([{ ftpId: id, status: 2, message: '服务器结束了连接' }]);

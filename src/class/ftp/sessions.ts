@@ -15,30 +15,36 @@ import type { LineEnd } from './control_connection';
 import { FtpRefusal, GoneLine } from './refusals';
 import { TransferLine, TransferLines } from './transfer_lines';
 
-/** No server ends a connection sooner. */
+/** The server is asked for something after so long a rest: no server ends a connection sooner. */
 const REST_MS = 45_000;
 
-/** Of a connection that is open on the FTP screen; its id follows. */
+/** Begins the key of a connection that is open on the FTP screen; its id follows. */
 export const FTP_KEY = 'ftp:';
 
 /**
- * The server has said no to the login, and shuts out whoever tries that again and again. One that has no room may have some
- * soon: it often still counts the connection that was lost.
+ * The server has refused the login, and would shut out a client that repeats it. A server that has no room
+ * may have some soon: it often still counts the connection that was lost.
  */
 const isRefused = (failure: unknown) => failure instanceof FtpRefusal && (failure.code ?? 0) >= 500;
 
-/** What files are moved over. */
+/** The connection or connections that files are moved over. */
 export interface FtpLine {
   readonly place: string;
   inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T>;
 }
 
-/** It outlives its lines: where one carries nothing any more, as after waking in another network, it logs in once more. */
+/**
+ * A session that outlives its lines: where one carries nothing any more, as after waking in another network,
+ * the session logs in once more.
+ */
 export class FtpSession implements FtpLine {
   readonly id = newId();
-  /** Which server and login this is, and the way that leads there. */
+  /** Names the server, the login and the way that leads there, see `class/place`. */
   readonly place: string;
-  /** For transfers, so that folders open meanwhile. Where the server allows no second connection, they take turns. */
+  /**
+   * Connections for transfers, so that folders open meanwhile. Where the server allows no second connection,
+   * both take turns.
+   */
   private readonly transferLines: TransferLines;
   private readonly over = new AbortController();
   readonly ended = this.over.signal;
@@ -56,17 +62,17 @@ export class FtpSession implements FtpLine {
       this.isOpen && !this.isLost && !isRefused(failure) && (isAwaited || this.work.isRunning),
     gaveUp: () => this.lose(),
   });
-  /** Nobody reaches the server any more. */
+  /** The server can't be reached any more. */
   private isLost = false;
 
   constructor(
     private client: FtpClient,
     private readonly access: FtpAccess,
     readonly connectionKey: string,
-    /** Hears why nobody reaches the server any more. */
+    /** Called with the reason when the server can't be reached any more. */
     private readonly onLost: (end: LineEnd) => void,
   ) {
-    // Every transfer waits for the session's end.
+    // No limit for listeners, since every transfer waits for the session's end.
     setMaxListeners(0, this.ended);
     this.place = client.place;
     this.follow(client);
@@ -75,7 +81,8 @@ export class FtpSession implements FtpLine {
       untilReached: () => this.untilReached(),
       logIn: () => this.logInBeside(),
       onRefused: () => {
-        // Of many that wait nobody needs to try for himself.
+        // If the session is lost, too, all waiting transfers end now, so that none of them has to try for
+        // itself.
         if (this.isLost) void this.work.stop('lost');
       },
     });
@@ -96,7 +103,10 @@ export class FtpSession implements FtpLine {
     }
   }
 
-  /** For what only reads: where the line falls silent under it, it is asked once more over the next one. */
+  /**
+   * A line for work that only reads: where the connection falls silent meanwhile, the work is done once more
+   * over the next one.
+   */
   get forReading(): FtpLine {
     const inTurn: FtpLine['inTurn'] = async (work) => {
       const { client } = this;
@@ -114,12 +124,15 @@ export class FtpSession implements FtpLine {
     return this.client.isSilent && !this.isLost;
   }
 
-  /** Finds out whether its line still carries anything. */
+  /** Finds out whether the session's connection still carries anything. */
   isThere(): Promise<boolean> {
     return this.client.isThere();
   }
 
-  /** For what goes on by itself: done once there is a way to the server again. Fails when the session is over. */
+  /**
+   * Waits until there is a way to the server again, for work that goes on by itself. Fails when the session
+   * is over.
+   */
   async untilReached(): Promise<void> {
     while (this.client.hasEnded) {
       if (this.isLost) throw new Refusal(say('FTP_CLOSED'));
@@ -127,7 +140,7 @@ export class FtpSession implements FtpLine {
     }
   }
 
-  /** For each attempt at a transfer. */
+  /** Gives the line for one attempt at a transfer. */
   newTransferLine(): TransferLine {
     return new TransferLine(this.place, this.transferLines);
   }
@@ -140,21 +153,24 @@ export class FtpSession implements FtpLine {
     return tidyUp(this);
   }
 
-  /** Keeps the session open until the work is done, which the function that it gives back says. */
+  /**
+   * Keeps the session open until the work is done, which the caller tells by calling the function that this
+   * gives.
+   */
   startWork(stop?: StopWork): () => void {
-    // Servers end a connection that rests, and this one is what the person can stop the transfer by.
+    // Servers end a connection that rests, and the person needs this one to stop the transfer.
     this.beat ??= setInterval(() => {
       this.inTurn((commands) => commands.send('NOOP')).catch(() => {});
     }, REST_MS).unref();
     return this.work.start(stop);
   }
 
-  /** Lets what is being moved get to its end. */
+  /** Ends the session once everything that is being moved has come to its end. */
   abandon(): void {
     this.work.abandon();
   }
 
-  /** Gives up what is being moved, in a way that leaves nothing half done. */
+  /** Ends the session. What is being moved is given up in a way that leaves nothing half done. */
   close(why: SessionEnd): Promise<void> {
     this.isClosing = true;
     this.closing ??= this.stopWork(why).then(() => this.end());
@@ -181,9 +197,9 @@ export class FtpSession implements FtpLine {
   private follow(client: FtpClient): void {
     client.onEnd = () => {
       if (client !== this.client) return;
-      // Whoever waits for it hears why it has found none.
+      // Those who wait for the next connection hear why there is none.
       if (client.isSilent) this.findLine(client).catch(() => {});
-      // After a rest the next click logs in anew, and nothing before it.
+      // A connection that was ended while it rested is replaced at the next click, and not before.
       else if (!client.isDismissed || this.work.isRunning) this.lose();
     };
   }
@@ -206,7 +222,7 @@ export class FtpSession implements FtpLine {
   }
 
   private async logInBeside(): Promise<FtpClient> {
-    // Its proxy may be another one by now.
+    // The saved proxy may be another one by now.
     if (placeOfSite(this.access) !== this.place) throw new Refusal(say('FTP_CLOSED'));
     return logInToFtp(this.access, this.over.signal);
   }
@@ -215,15 +231,15 @@ export class FtpSession implements FtpLine {
 /** The open sessions, from their login to their end. */
 class FtpSessions {
   private readonly sessions = new Map<string, FtpSession>();
-  /** Counts the page's documents; a login that began for an earlier one is for nobody. */
+  /** Counts the page's documents: when a login that began for an earlier one succeeds, nobody wants it. */
   private document = 0;
 
-  /** `savedId` is that of the connection on the screen, whether it is saved or not. */
+  /** `savedId` is the id of the connection on the screen, whether it is saved or not. */
   async open(access: FtpAccess, savedId: string = newId()): Promise<string> {
     const { document } = this;
     const client = await logInToFtp(access);
     const session = new FtpSession(client, access, FTP_KEY + savedId, ({ status, message }) => {
-      // Who closed it here knows already.
+      // If the session was closed here, the page knows already.
       if (!this.sessions.delete(session.id)) return;
       if (session.isOpen) sendToPage('ftp', { ftpId: session.id, status, message });
       session.abandon();
@@ -256,7 +272,7 @@ class FtpSessions {
     void session.close('closed');
   }
 
-  /** Nobody knows their ids any more: the page is gone. */
+  /** The page has gone, so nobody knows the ids of these sessions any more. */
   abandonAll(): void {
     for (const session of this.takeAll()) session.abandon();
   }

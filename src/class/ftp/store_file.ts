@@ -24,7 +24,7 @@ import { swapText } from './swap_text';
 
 /** A file of this machine that is open. */
 export type OpenFile = Readable & {
-  /** How much of it has been read. */
+  /** How many bytes of the file have been read. */
   readonly bytesRead: number;
   /** Fails when the file was changed while it was read, so that the content belongs to no version of it. */
   requireUnchanged(): Promise<void>;
@@ -33,18 +33,21 @@ export type OpenFile = Readable & {
 /** The content of a file that is to be sent. It may be read several times. */
 export interface Content {
   size: number;
-  /** The path on this machine that it comes from. A text that was typed has none. */
+  /** The path of the file on this machine. A text that was typed has none. */
   file?: string | undefined;
-  /** The bits of the source's mode. A new file on the server never has more of them. */
+  /** The source's rights as the bits of a mode. A new file on the server never has more. */
   rights?: number | undefined;
-  /** Of a large file: differs as soon as the file does. */
+  /** For a large file: a text that differs as soon as the file does. */
   version?: string;
   read(offset: number): Buffer | Promise<OpenFile>;
 }
 
 const NOTE_EVERY_MS = 1000;
 
-/** A larger file isn't held in memory, nor sent twice or compared as a whole: that would take too long. */
+/**
+ * The size up to which a file is held in memory, sent twice or compared as a whole. For a larger one that
+ * would take too long.
+ */
 export const COPIED_BYTES = 4 * 1024 * 1024;
 
 /** Gives the kept part of a large file, which comes from the path `from`. */
@@ -57,14 +60,21 @@ export interface StoreOptions extends TransferOptions {
   isNoted?: boolean;
   /** Keeps what has arrived of a large file after a cut, for the next attempt. */
   keepPart?: KeepPart | undefined;
-  /** Hears of a new file that more people may read than `rights` say, since the server gives it no others. */
+  /**
+   * Called for a new file that more people may read than `rights` say, since the server gives it no other
+   * rights.
+   */
   onOpenToOthers?(): void;
   /**
-   * Called when the new content has arrived, to look at the old file once more. A failure leaves that as it is.
-   * `meanwhile` asks the server for something else, which costs no time while a data connection is being opened.
+   * Called when the new content has arrived, to look at the old file once more. A failure leaves the old file
+   * as it is. `meanwhile` asks the server for something else, which costs no time while a data connection is
+   * being opened.
    */
   beforeChange?(meanwhile?: () => Promise<void>): Promise<void>;
-  /** The content of a text, if the server has told of the old file by `look`. It then does the same for the new one. */
+  /**
+   * The content of a text, if the server has described the old file to `look`. It then does the same for the
+   * new one.
+   */
   text?: Buffer;
 }
 
@@ -74,10 +84,10 @@ interface NewFileOptions extends StoreOptions {
 }
 
 /**
- * Writes a file whole or not at all. `existing` is what has its name on the server; without it the name must be free. A
- * new file that is cut off is deleted. Where the server lets nothing take the place of the old file, that is written
- * over, and if only a part of the new content gets there, the failure says so. A source that can't be read costs
- * nothing on the server.
+ * Writes a file whole or not at all. `existing` is what has the name on the server; without it the name must
+ * be free. A new file that is cut off is deleted. Where the server lets nothing take the place of the old
+ * file, the old file is written over, and if only a part of the new content gets there, the failure says so.
+ * A source that can't be read costs nothing on the server.
  */
 export async function storeFile(
   commands: FtpCommands,
@@ -106,8 +116,8 @@ async function store(
 }
 
 /**
- * Puts a file in the place of a link. To write through the link would change something else than the person has agreed
- * to.
+ * Puts a file in the place of a link. Writing through the link would change something else than the person
+ * has agreed to.
  */
 export async function replaceLink(
   commands: FtpCommands,
@@ -122,8 +132,8 @@ export async function replaceLink(
 }
 
 /**
- * Writes a file's content under its own name. If only a part of it gets there, the failure says so, and with `wayOn`
- * what becomes of that.
+ * Writes a file's content under its own name. If only a part of it gets there, the failure says so, and
+ * `wayOn` adds what becomes of that part.
  */
 async function sendInto(
   commands: FtpCommands,
@@ -145,7 +155,7 @@ export const inMemory = (bytes: Buffer, file?: string, rights?: number): Content
 });
 
 interface SendOptions extends NewFileOptions {
-  /** Where to go on: the server has all before this byte. */
+  /** The position at which to go on: the server has all bytes before it. */
   offset?: number;
   part?: KeptPart;
 }
@@ -189,8 +199,8 @@ export async function send(
 }
 
 /**
- * Makes a new file, which gets its name when it is whole. Where nothing may be renamed it is sent under that name, and
- * so is one of many small files, since a second name for each would take too long.
+ * Makes a new file, which gets its name when it is whole. Where nothing may be renamed, the file is sent
+ * under its own name. So is one of many small files, since a second name for each would take too long.
  */
 async function createFile(
   commands: FtpCommands,
@@ -220,8 +230,8 @@ async function createFile(
 }
 
 /**
- * Notes new files that are sent under their own names, so that after a cut the next connection removes what is only a
- * part. Of a failure that leaves some such parts, `remaining` holds the paths.
+ * Notes new files that are sent under their own names, so that after a cut the next connection removes the
+ * parts of them. After a failure that leaves some parts, `remaining` holds their paths.
  */
 export async function whileNoted(
   place: string,
@@ -244,8 +254,8 @@ export async function whileNoted(
 }
 
 /**
- * Puts a new file in the place of the old one. False where the server refuses a step of that, or where the new file
- * would belong to somebody else; the old one is then as it was.
+ * Puts a new file in the place of the old one. Gives false where the server refuses a step of that, or where
+ * the new file would belong to somebody else; the old one is then as it was.
  */
 async function swapFile(
   commands: FtpCommands,
@@ -256,17 +266,17 @@ async function swapFile(
 ): Promise<boolean> {
   const { permissions, hardLinkCount = 1 } = existing;
   const rights = rightsOf(existing);
-  // The old file has several names, and the others would keep the old content.
+  // If the old file has several names, the others would keep the old content.
   if (hardLinkCount > 1) return false;
   const isLarge = content.size > COPIED_BYTES;
   if (!commands.replacesByRename && !isLarge) return false;
-  // The old file may not be written. The server refuses to write over it, but would let another file take its place.
+  // The server refuses to write over a protected file, but would let another one take its place.
   if (permissions && !(permissions.user & FileInfo.UnixPermission.Write)) return false;
   const isSwapped = options.text && (await swapText(commands, path, options.text, existing, options));
   if (isSwapped !== undefined) return isSwapped;
   const setMode = async (file: string) => rights === undefined || setRights(commands, file, rights);
-  // If this login may not set the mode that the old file has, it doesn't own that, or could not give the mode to the
-  // new one.
+  // If this login may not set the mode that the old file has, it doesn't own the file, or could not give the
+  // mode to the new one.
   if (!(await setMode(path)) || !(await keepsOwner(commands, path, existing))) return false;
   const takePlace = async (beside: string) => {
     if (!(await setMode(beside))) return false;
@@ -294,8 +304,8 @@ async function swapNames(commands: FtpCommands, arrived: string, path: string): 
 }
 
 /**
- * Gives a file new content that lies beside it meanwhile, so that the next connection can finish what was cut off.
- * False where a step of it is refused, or would take long.
+ * Writes new content over a file. The content also lies beside the file meanwhile, so that the next
+ * connection can finish what was cut off. Gives false where a step of this is refused, or would take long.
  */
 async function writeOver(
   commands: FtpCommands,
@@ -306,7 +316,7 @@ async function writeOver(
   const { size } = content;
   if (size > COPIED_BYTES || !(await commands.mayRename(besidePath(path)))) return false;
   const copyIn = async (arrived: string) => {
-    // By its first name the copy is noted as one to be removed after a cut.
+    // Under its first name, the copy is noted as one to be removed after a cut, so it gets another name.
     const beside = besidePath(path);
     using noted = noteBeside(commands.place, { kind: 'content', path: beside, into: path, size });
     const isKept = await isAccepted(commands.rename(arrived, beside));
@@ -320,8 +330,8 @@ async function writeOver(
 }
 
 /**
- * Sends a file under a name that nothing has; `install` then gives it the one that was meant. False where the server
- * refuses a step of that.
+ * Sends a file under a name that nothing has; `install` then gives it the name that was meant. Gives false
+ * where the server refuses a step of that.
  */
 async function putBeside(
   commands: FtpCommands,
@@ -358,8 +368,8 @@ async function putBeside(
 }
 
 /**
- * What is kept after a cut of a file that is too large to be sent once more from its beginning. The server itself tells
- * how much of it has arrived.
+ * Keeps what has arrived of a file after a cut, if the file is too large to be sent once more from its
+ * beginning. The server itself tells how much has arrived.
  */
 function partOf(
   commands: FtpCommands,
@@ -379,15 +389,18 @@ function partOf(
 }
 
 /**
- * Whether a new file belongs to the same people as the one that it is to replace: a web server may read it only as a
- * member of its group. An empty file tells, once for each directory.
+ * Tells whether a new file belongs to the same people as the one that it is to replace: a web server may read
+ * it only as a member of its group. An empty file is made once for each directory to find out.
  */
 async function keepsOwner(commands: FtpCommands, path: string, existing: FileInfo): Promise<boolean> {
   if (!existing.user && !existing.group) return true;
   return (await newFileBeside(commands, path))?.owners === ownersOf(existing);
 }
 
-/** Whether the server has got all that was sent. It takes a file whose connection has broken for a complete one. */
+/**
+ * Tells whether the server has got all that was sent. The server takes a file whose connection has broken for
+ * a complete one.
+ */
 export async function isStored(commands: FtpCommands, path: string, sent: number): Promise<boolean> {
   try {
     const reply = await commands.send(`SIZE ${path}`);
@@ -418,13 +431,16 @@ export class PartRemains extends Refusal {
 const partRemains = (path: string, { message }: CutUpload, wayOn = '') =>
   new PartRemains(path, say('FTP_PARTLY_WRITTEN_BECAUSE', { path, wayOn, reason: message }));
 
-/** Deletes a file after a failure. False where it stays: the connection is gone, or nothing may be deleted there. */
+/**
+ * Deletes a file after a failure. Gives false where the file stays: the connection is gone, or nothing may be
+ * deleted there.
+ */
 async function isRemoved(commands: FtpCommands, path: string): Promise<boolean> {
   try {
     await removeFile(commands, path);
     return true;
   } catch {
-    // The first failure is the one to tell.
+    // The caller reports the failure that came before.
     return false;
   }
 }

@@ -1,4 +1,4 @@
-/** How a new text takes the place of an old one with as few questions to the server as possible. */
+/** Puts a new text in the place of an old one with as few questions to the server as possible. */
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { Refusal } from '../../common/errors';
 import { OWNER_FILLS, READ_RIGHTS, WRITE_RIGHTS } from '../../common/file_rights';
@@ -16,9 +16,10 @@ class Unlike extends Error {
 }
 
 /**
- * Puts a file with the new text in the place of the old one. The new file itself tells whose it is, and whatever can be
- * asked while a data connection is being opened is asked then. Gives false where the old file has to be written over,
- * and undefined where all this has to be done step by step. In both cases the old file is as it was.
+ * Puts a file with the new text in the place of the old one. The new file itself shows who owns it, and
+ * whatever can be asked while a data connection is being opened is asked then. Gives false where the old file
+ * has to be written over, and undefined where all this has to be done step by step. In both cases the old
+ * file is as it was.
  */
 export async function swapText(
   commands: FtpCommands,
@@ -42,7 +43,8 @@ export async function swapText(
       if (rights === undefined || (rights & READ_RIGHTS) === READ_RIGHTS) {
         await commands.upload(text, beside, { meanwhile: requireOurs });
       } else {
-        // The file gets the old rights before its text, so that nobody reads what the old file keeps from them.
+        // The file gets the old rights before its text, so that nobody reads it who may not read the old
+        // file.
         await commands.upload(Buffer.alloc(0), beside, { meanwhile: requireOurs });
         const meanwhile = () => requireRights(commands, beside, rights | OWNER_FILLS);
         await commands.upload(text, beside, { meanwhile });

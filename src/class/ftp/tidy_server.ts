@@ -9,12 +9,14 @@ import type { FtpLine } from './sessions';
 import { COPIED_BYTES, inMemory, send } from './store_file';
 
 /**
- * Small files of one upload arrive no further apart. If the times of two differ more, somebody has changed one since.
+ * In seconds. Small files of one upload arrive no further apart. If the times of two differ more, somebody
+ * has changed one since.
  */
 const LONGEST_GAP_S = 20;
 
 /**
- * Removes or completes what an earlier connection has left on the server. Belongs at the beginning of every connection.
+ * Removes or completes what an earlier connection has left on the server. Call this at the beginning of every
+ * connection.
  */
 export function tidyServer(line: FtpLine): Promise<void> {
   return tidyUp(line.place, {
@@ -28,8 +30,8 @@ export function tidyServer(line: FtpLine): Promise<void> {
 }
 
 /**
- * Completes a file that was cut off while it was written over. Its new content lies beside it. False when somebody else
- * has changed the file since.
+ * Completes a file that was cut off while it was written over. The file's new content lies beside it. Gives
+ * false when somebody else has changed the file since.
  */
 async function finishContent(
   commands: FtpCommands,
@@ -51,8 +53,8 @@ async function finishContent(
 }
 
 /**
- * Removes the parts that are left of new files, several of which were on their way at once. A file that holds anything
- * but the beginning of what was sent stays, and is given.
+ * Removes the parts that are left of new files, several of which were on their way at once. Gives the files
+ * that stay, because they hold something else than the beginning of what was sent.
  */
 async function removeParts(commands: FtpCommands, sent: NewFiles): Promise<NewFiles | undefined> {
   const { path: folder, source, files } = sent;
@@ -67,7 +69,7 @@ async function removeParts(commands: FtpCommands, sent: NewFiles): Promise<NewFi
     // Many servers list no name that begins with a dot.
     const isThere = listed.has(file.name) || (file.name.startsWith('.') && (await commands.exists(path)));
     if (!isThere) continue;
-    // Sending the first file had surely begun. At another path somebody else may have been quicker.
+    // The first file had surely been begun. Files at other paths may be somebody else's.
     const other = files.slice(0, at).findLast(isWhole) ?? files.slice(at).find(isWhole) ?? files[0];
     const state = await whileNobodySends(path, async () => {
       const found = await compareArrived(commands, path, file.size, source && join(source, file.name));
@@ -82,7 +84,7 @@ async function removeParts(commands: FtpCommands, sent: NewFiles): Promise<NewFi
   return kept.length > 0 ? { ...sent, files: kept } : undefined;
 }
 
-/** Whether two files have come at about the same time. */
+/** Tells whether two files have arrived at about the same time. */
 async function cameWith(commands: FtpCommands, path: string, other: string): Promise<boolean> {
   const [one, another] = [await commands.modifiedAt(path), await commands.modifiedAt(other)];
   return Math.abs(timeOf(one ?? '') - timeOf(another ?? '')) <= LONGEST_GAP_S * 1000;

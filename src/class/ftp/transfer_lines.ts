@@ -7,8 +7,8 @@ import type { FtpLine } from './sessions';
 import { tidyServer } from './tidy_server';
 
 /**
- * Files that move side by side, each over a connection of its own. More hardly gain anything, and many servers allow a
- * client only some five to ten connections.
+ * So many files move side by side, each over a connection of its own. More hardly gain anything, and many
+ * servers allow a client only some five to ten connections.
  */
 export const FILES_AT_ONCE = 4;
 /**
@@ -21,7 +21,10 @@ const WORTH_A_LOGIN_MS = 1000;
  * server, too.
  */
 const MANY_IN_TURN = 50;
-/** After so long without a transfer nothing is kept for the next one, which may follow right away. */
+/**
+ * After so long without a transfer the last connection for transfers is closed, since no other transfer
+ * follows right away.
+ */
 const REST_MS = 5000;
 /** A transfer that has lost so many connections fails: some servers lose every one at the same place. */
 const MOST_LOSSES = 3;
@@ -31,24 +34,27 @@ const LAST_WORDS = [421, 500];
 interface Way {
   /** The connection of the session, over which folders are shown. */
   own(): FtpClient;
-  /** Waits for that, however long it takes. Fails when the session is over. */
+  /**
+   * Waits until the session's connection can be used, however long that takes. Fails when the session is
+   * over.
+   */
   untilReached(): Promise<void>;
   logIn(): Promise<FtpClient>;
-  /** No second connection could be had. */
+  /** Called when no second connection could be had. */
   onRefused(): void;
 }
 
-/** Whoever wants a connection. */
+/** The work that wants a connection. */
 interface Caller {
-  /** Aborted when nobody waits for it any more. */
+  /** Aborted when nobody waits for the connection any more. */
   gone: AbortSignal;
-  /** Called after a wait. Fails where there is no use in it any more. */
+  /** Called after a wait. Fails where the connection is of no use any more. */
   check(): Promise<void>;
 }
 
 /**
- * The connections that files are moved over: one beside that which shows folders, and as long as several files wait for a
- * far server as many as it allows.
+ * The connections that files are moved over: one beside that of the session, and as many as a far server
+ * allows while several files wait for it.
  */
 export class TransferLines {
   private readonly lines = new Set<FtpClient>();
@@ -56,7 +62,9 @@ export class TransferLines {
   private readonly waiting: (() => void)[] = [];
   /** How many files have waited for a connection since the last time that none did. */
   private waited = 0;
-  /** Whether the server allows a connection beside that of the session, once the first one has been tried. */
+  /**
+   * Whether the server allows a connection beside that of the session; undefined until one has been tried.
+   */
   private first: Promise<boolean> | undefined;
   private isOpening = false;
   private isFull = false;
@@ -65,8 +73,8 @@ export class TransferLines {
   constructor(private readonly way: Way) {}
 
   /**
-   * Gives a connection to `use` that nothing else is moved over meanwhile. Where there is only that of the session, a folder
-   * which is opened waits for one file.
+   * Gives a connection to `use`, over which nothing else is moved meanwhile. Where there is only that of the
+   * session, a folder that is being opened waits for one file.
    */
   async withLine<T>(caller: Caller, use: (line: FtpClient) => Promise<T>): Promise<T> {
     const client = await this.take(caller);
@@ -79,8 +87,8 @@ export class TransferLines {
   }
 
   /**
-   * False where the session has ended, too. Otherwise what was lost with one connection can go on over another, and what
-   * that has left on the server is tidied up.
+   * Called when a connection was lost. Gives false where the session has ended, too. Otherwise the work can
+   * go on over another connection, and what the lost one has left on the server is tidied up.
    */
   async outliveLoss(gone: AbortSignal): Promise<boolean> {
     const { own, untilReached } = this.way;
@@ -91,13 +99,13 @@ export class TransferLines {
     return true;
   }
 
-  /** The session has logged in anew: the server may allow more by now. */
+  /** The session has logged in anew, so the server may allow more connections by now. */
   tryAgain(): void {
     this.isFull = false;
     if (this.lines.size === 0) this.first = undefined;
   }
 
-  /** Nothing is being moved any more: others may want the server's connections. */
+  /** Nothing is being moved any more. The connections are closed, since others may want them. */
   rest(): void {
     for (const line of [...this.lines].slice(1)) line.close();
     clearTimeout(this.resting);
@@ -111,7 +119,7 @@ export class TransferLines {
     for (;;) {
       this.first ??= this.openFirst();
       const isBeside = await untilAborted(gone, this.first);
-      // Files take turns with all else on the session's own connection, where the server allows no other.
+      // Where the server allows no other connection, files take turns with all else on the session's own.
       if (!isBeside) await untilAborted(gone, this.way.untilReached());
       const all = isBeside ? [...this.lines] : [this.way.own()];
       const free = all.find((line) => !this.busy.has(line));
@@ -154,7 +162,7 @@ export class TransferLines {
 
   private async openFirst(): Promise<boolean> {
     try {
-      // Where the server allows one connection only, it has to be this.
+      // The session's connection comes first: where the server allows only one, it has to be that.
       await this.way.untilReached();
       await this.open();
       return true;
@@ -196,10 +204,10 @@ export class TransferLines {
     line.onEnd = () => {
       this.lines.delete(line);
       if (this.lines.size === 0) this.first = undefined;
-      // The next file that waits has to look for another connection. If something was being moved over this one, that
-      // says itself how it has ended.
+      // The next file that waits has to look for another connection. If something was being moved over this
+      // one, that work itself reports how it has ended.
       if (!this.busy.has(line)) this.callNext();
-      // What has silenced this connection, such as a sleep, may have silenced all.
+      // The cause that has silenced this connection, such as a sleep, may have silenced all.
       if (line.isSilent) for (const other of [this.way.own(), ...this.lines]) other.doubt();
     };
   }
@@ -233,7 +241,7 @@ export class TransferLine implements FtpLine {
         if (error instanceof GoneLine) continue;
         if (!used?.hasEnded) throw error;
         losses += 1;
-        // After a silent one all begins anew, once there is a way to the server.
+        // After a silent connection the whole transfer begins anew, once there is a way to the server.
         const goesOn =
           !used.isSilent && losses <= MOST_LOSSES && (await this.lines.outliveLoss(this.over.signal));
         if (!goesOn) {
@@ -245,12 +253,15 @@ export class TransferLine implements FtpLine {
     }
   }
 
-  /** The transfer has failed or was stopped: what is being moved comes to its end, and nothing else of it waits. */
+  /**
+   * The transfer has failed or was stopped: what is being moved comes to its end, and no other work of the
+   * transfer waits.
+   */
   giveUp(reason: Error): void {
     this.over.abort(reason);
   }
 
-  /** Fails if the transfer has lost something for good: then the rest of it has no use either. */
+  /** Fails if the transfer has lost something for good, since the rest of it is of no use then. */
   private async requireHope(): Promise<void> {
     if (this.isLost && !(await this.lines.outliveLoss(this.over.signal)))
       throw new FtpRefusal(say('FTP_CLOSED'));

@@ -3,23 +3,24 @@ import { systemPath } from '../../common/byte_names';
 import { TransferError } from '../../common/transfer_error';
 import { localMetadata, type NodeMetadata } from '../../local/tree_stamp';
 
-/** Bytes that are compared of a file's beginning, and of its end. */
+/** So many bytes of a file's beginning, and of its end, are compared. */
 const PIECE_BYTES = 32 * 1024;
-/** Files up to this size are looked at whole. */
+/** Files up to this size are compared whole. */
 export const ENDS_BYTES = 2 * PIECE_BYTES;
 
-/** Whether so many bytes are the same at the source and in what has arrived of it. */
+/** Tells whether so many first bytes are the same at the source and in the file that has arrived. */
 export type IsSameStart = (arrived: string, bytes: number) => Promise<boolean>;
 
-/** Looks at the source once more, and at what has arrived. */
+/** Looks at the source once more, and compares it with the file that has arrived. */
 export type RequireUnchanged = (arrived: string) => Promise<void>;
 
 export type ReadPiece = (position: number, length: number) => Promise<Buffer>;
 
 /**
- * Looks at a file that is about to be sent, and gives the last look at it, which fails when it was rewritten meanwhile.
- * One that only got longer, such as a log, has arrived as it was at first. A database is written to in its middle, and
- * may have arrived half old and half new: once a file's time has moved, all that has arrived is compared.
+ * Looks at a file that is about to be sent, and gives the last look at it, which fails when the file was
+ * rewritten meanwhile. A file that only got longer, such as a log, has arrived as it was at first. A database
+ * is written to in its middle, and may have arrived half old and half new: once a file's time has moved, all
+ * that has arrived is compared.
  */
 export async function watchSource(
   look: () => Promise<NodeMetadata>,
@@ -29,7 +30,7 @@ export async function watchSource(
 ): Promise<RequireUnchanged> {
   const [before, ends] = await Promise.all([look(), readEnds(read, size)]);
   return async (arrived) => {
-    // A server tells the time in seconds, in which much can happen.
+    // A server tells the time in whole seconds, in which much can happen, so the ends are compared, too.
     const [now, endsNow] = await Promise.all([look(), readEnds(read, size)]);
     const isOther = before.inode !== now.inode || before.device !== now.device;
     const isUntouched = now.modified === before.modified && now.size === before.size;
@@ -44,7 +45,7 @@ export function watchLocal(path: string, size: number, isSameStart: IsSameStart)
   return watchSource(look, localPieces(path), size, isSameStart);
 }
 
-/** The first and the last piece of so many bytes: by them two files of the same length are told from each other. */
+/** Reads the first and the last piece of a file. They tell two files of the same length from each other. */
 export async function readEnds(read: ReadPiece, size: number): Promise<Buffer> {
   const length = Math.min(PIECE_BYTES, size);
   if (length === 0) return Buffer.alloc(0);
@@ -52,7 +53,10 @@ export async function readEnds(read: ReadPiece, size: number): Promise<Buffer> {
   return Buffer.concat(await Promise.all([read(0, length), read(size - length, length)]));
 }
 
-/** Whether the last piece of so many bytes is the same in both: enough to see that nobody has touched a part. */
+/**
+ * Tells whether the last piece of so many bytes is the same in both files: enough to see that nobody has
+ * touched a part.
+ */
 export async function endsAlike(one: ReadPiece, other: ReadPiece, size: number): Promise<boolean> {
   const start = Math.max(0, size - PIECE_BYTES);
   const [ours, theirs] = await Promise.all([one(start, size - start), other(start, size - start)]);

@@ -40,9 +40,9 @@ interface Preparation {
   batch: PreparedTransferBatch;
   connection: TransferConnection;
   direction: TransferDirection;
-  /** Its answer is being carried out. */
+  /** The person's answer is being carried out. */
   isPending: boolean;
-  /** The answer that was carried out, as one text. */
+  /** The person's answer that was carried out, as one text. */
   accepted?: string;
 }
 
@@ -56,7 +56,7 @@ interface Submission {
   confirmation: TransferConfirmation | undefined;
 }
 
-/** Lets uploads and downloads in: looks what they would replace, asks, and queues them. */
+/** Lets uploads and downloads in: finds out what they would replace, asks the person, and queues them. */
 export class TransferBatches {
   private readonly preparations = new Preparations<Preparation>();
 
@@ -153,7 +153,10 @@ export class TransferBatches {
     return { token: this.preparations.add(preparation, Buffer.byteLength(JSON.stringify(batch))), batch };
   }
 
-  /** Refuses the files that another transfer is still sending to the same place: whoever is in a hurry drops some twice. */
+  /**
+   * Refuses the files that another transfer is still sending to the same place: a person in a hurry drops
+   * some twice.
+   */
   private withoutTaken(
     batch: PreparedTransferBatch,
     direction: TransferDirection,
@@ -214,7 +217,10 @@ export class TransferBatches {
     }
   }
 
-  /** Looks once more, then claims, stores and queues everything in one go, or nothing of it where nothing can go. */
+  /**
+   * Looks at everything once more, then claims, stores and queues it in one go, or nothing of it where
+   * nothing can go.
+   */
   private async admit(preparation: Preparation, paths: string[], allowOverwrite: boolean): Promise<void> {
     const { batch, connection, direction } = preparation;
     const prepared = new Map(batch.items.map((item) => [item.sourcePath, item]));
@@ -235,7 +241,7 @@ export class TransferBatches {
     try {
       const refusals = await severalAtOnce(items, (item) => check(item).then(() => null, transferErrorCode));
       assertLive(connection);
-      // Of several, one that has changed since the question ends by itself, and the list says why.
+      // One of several files that has changed since the question ends by itself, and the list says why.
       const [refusal] = refusals;
       if (refusal && !refusals.includes(null)) throw new TransferError(refusal);
     } catch (error) {
@@ -259,8 +265,8 @@ export class TransferBatches {
 }
 
 /**
- * Fails once the target is no longer what the person was asked about, or a file that is to be sent has been rewritten. Of
- * a folder it gives what has come or changed in it since, by the paths there.
+ * Fails once the target is no longer what the person was asked about, or a file that is to be sent has been
+ * rewritten. For a folder it gives what has come or changed at the target since, by the paths there.
  */
 export async function findChanged(
   direction: TransferDirection,

@@ -39,8 +39,8 @@ export async function connectTo(hostId: string): Promise<TransferConnection> {
 export const isClosing = (termId: string): boolean => sftpSessions().isClosing(termId);
 
 /**
- * No attempt of these tasks follows: what they have left of large files goes, here at once, and on a server over the next
- * connection at the latest.
+ * No attempt of these tasks follows: the parts of large files that they have left are removed, here at once,
+ * and on a server over the next connection at the latest.
  */
 export function forgetParts(isOver: (taskId: string) => boolean): void {
   const places = dropParts(isOver);
@@ -55,7 +55,10 @@ export function requireLiveConnection(termId: unknown): TransferConnection {
   return connection;
 }
 
-/** Belongs after every wait: a connection serves once, and nothing that was found over it holds for another one. */
+/**
+ * Call this after every wait: a connection is used once, and nothing that was found over it holds for another
+ * one.
+ */
 export function assertLive(connection: TransferConnection): void {
   if (!connection.isOpen) throw new TransferError('SFTP_TRANSFER_DISCONNECTED');
 }

@@ -22,9 +22,9 @@ import type {
 
 const ACTIONS: readonly unknown[] = ['pause', 'resume', 'cancel', 'stop-tracking'] satisfies TransferAction[];
 
-/** What a person does about one transfer. The page names it, and never a path or a server. */
+/** What a person can do about one transfer. The page names it by its ids, and never by a path or a server. */
 export class TransferControl {
-  /** Ids of the tasks about which something is being done. */
+  /** The ids of the tasks about which something is being done. */
   private readonly busy = new Set<string>();
 
   constructor(
@@ -33,7 +33,7 @@ export class TransferControl {
     private readonly queue: TransferQueue,
   ) {}
 
-  /** The task's record, with what can be done about the task now. */
+  /** Gives the task's record, with what can be done about the task now. */
   view(task: TransferTask): TransferTaskDto {
     const isConnected = this.sources.connectedTermIds(task.sourceId).length > 0;
     const isReachable = isConnected || this.history().source(task.sourceId).serverId !== null;
@@ -111,7 +111,7 @@ export class TransferControl {
     return this.history().update(identity, { tracking: false });
   }
 
-  /** Only one thing at a time is done about a task: whoever asks for another one meanwhile is refused. */
+  /** Does one thing at a time about a task: another request meanwhile is refused. */
   private async alone<T>({ taskId }: TransferIdentity, work: () => Promise<T> | T): Promise<T> {
     if (this.busy.has(taskId)) throw new TransferError('SFTP_TRANSFER_BUSY');
     this.busy.add(taskId);

@@ -4,9 +4,11 @@ import type { TransferConnection } from './connection';
 import type { StandingFiles } from './standing_files';
 import type { RefusedPath, TransferTask } from './types';
 
-/** What the queue of file transfers asks of a running one, and what it hears back. */
+/** What the queue of file transfers asks of a running transfer, and what the transfer tells the queue. */
 
-/** What a transfer finds out or decides about its own record; everything else in it is the queue's. */
+/**
+ * What a transfer finds out or decides about its own record; everything else in the record is the queue's.
+ */
 export type TransferReport = Partial<
   Pick<
     TransferTask,
@@ -32,25 +34,28 @@ export interface TransferOrder {
   connection: TransferConnection;
   /** Something stood at the target, and the person has agreed to replace it. */
   allowOverwrite: boolean;
-  /** Of a folder that is replaced: what was in the way when the person agreed. */
+  /** For a folder that is replaced: the files that were in the way when the person agreed. */
   standing: StandingFiles | null;
   /** The person has agreed to write over the old file where the server has no room for both. */
   mayRiskOld: boolean;
-  /** When the person was asked last, in milliseconds since 1970. An attempt that goes on by itself keeps that time. */
+  /**
+   * When the person was asked last, in milliseconds since 1970. An attempt that goes on by itself keeps that
+   * time.
+   */
   agreedAt: number;
   /** Stores a change of the record at once. Where that fails, the transfer may read and write nothing more. */
   report(change: TransferReport): void;
-  /** Gives the turn of a transfer that has to wait to others. Later it goes on beside them. */
+  /** Gives a waiting transfer's turn to others. Later the transfer goes on beside them. */
   rest(): void;
   /**
-   * Fails when the source or the target is no longer what the person was asked about. Of a folder it gives what has come or
-   * changed in it since, by the paths there: that stays as it is. Called before anything is written, and again before
-   * anything gets its name.
+   * Fails when the source or the target is no longer what the person was asked about. For a folder it gives
+   * what has come or changed at the target since, by the paths there: that stays as it is. Called before
+   * anything is written, and again before anything gets its name.
    */
   checkTarget(signal: AbortSignal): Promise<string[]>;
   /**
-   * Called once, when the run is over, also when its end couldn't be stored. With how it really ended when it had to be
-   * reported before that.
+   * Called once, when the run is over, also when its end couldn't be stored. Where an end had to be reported
+   * before that, `lateEnd` tells how the run really ended.
    */
   settled(lateEnd?: TransferReport): void;
 }
@@ -68,10 +73,13 @@ export interface TransferExecution {
   readonly isWaiting: boolean;
   /** The first call begins the attempt, and every call waits for its end. Fails only when that end can't be stored. */
   start(): Promise<void>;
-  /** Done once no more bytes move. */
+  /** Completes once no more bytes move. */
   pause(): Promise<void>;
   resume(): void;
-  /** Also for an attempt that hasn't started. Done when it has stopped, or when nobody could confirm that in time. */
+  /**
+   * Cancels an attempt, also one that hasn't started. Completes when the attempt has stopped, or when nobody
+   * could confirm that in time.
+   */
   cancel(code?: TransferErrorCode): Promise<void>;
 }
 
@@ -92,13 +100,16 @@ export interface TransferInspection {
   source: NodeMetadata | null;
   /** The target exists. */
   conflict: boolean;
-  /** Something at the target would be replaced, which a merged folder alone doesn't mean. */
+  /**
+   * Something at the target would be replaced, which isn't so where a folder merely merges into another one.
+   */
   replaces: boolean;
   /**
-   * When the newest of what would be replaced was changed, in milliseconds since 1970; infinity where nobody can tell.
+   * When the newest file that would be replaced was changed, in milliseconds since 1970; infinity where
+   * nobody can tell.
    */
   newest: number;
-  /** The target's line in the list of its folder; only of files over FTP. */
+  /** The target's line in the list of its folder; only for files over FTP. */
   listed?: string | undefined;
   isDirectory: boolean;
 }
@@ -106,7 +117,7 @@ export interface TransferInspection {
 export interface PreparedTransferBatch {
   /** The target directory, with all links on the way followed. */
   directory: string;
-  /** In the order of the request. */
+  /** The items in the order of the request. */
   items: (TransferItem & TransferInspection)[];
   refused: RefusedPath[];
 }

@@ -34,7 +34,7 @@ afterEach(() => {
   handles.close();
 });
 
-/** As the next start does, perhaps on a disk that takes nothing. */
+/** Opens the history as the next start does, perhaps on a disk that takes nothing. */
 function open(isFull = false): TransferHistory {
   common.transferDataSource?.$client.close();
   common.transferDataSource = null;
@@ -47,7 +47,7 @@ function open(isFull = false): TransferHistory {
   });
 }
 
-/** As an earlier version left it. */
+/** Opens a history that an earlier version has left. */
 function openWith(sources: TransferSource[], tasks: TransferTask[], revision = 1): TransferHistory {
   requireHandle('deviceStore').set('sftpTransfer', { schemaVersion: 1, revision, sources, tasks });
   return open();
@@ -202,7 +202,7 @@ test('after a write that failed all stops, and the next one works as soon as the
   expect(events.filter(({ type }) => type === 'storage-error')).toHaveLength(1);
   vi.advanceTimersByTime(5000);
   transferDatabase().$client.pragma('query_only = 0');
-  // Nobody has to ask.
+  // The page hears of it without a request.
   vi.advanceTimersByTime(5000);
   const left = { taskId: task.taskId, state: 'failed', errorCode: 'SFTP_TRANSFER_NOT_BEGUN' };
   expect(events.at(-1)).toMatchObject({ type: 'upsert', task: left });

@@ -46,24 +46,24 @@ const FORMAT: QueueFormat<SftpTransferState, Stored> = {
   parse: parseSftpTransferState,
 };
 
-/** Belongs before the history is opened, see `readAhead`. */
+/** Reads the history little by little. Call this before the history is opened, see `readAhead`. */
 export const readTransfersAhead = () => readAhead(FORMAT);
 
-/** Telling of thousands of tasks at once would keep every terminal's keys waiting. */
+/** So many tasks are told of at once: thousands would keep every terminal's keys waiting. */
 const REFRESHED_AT_ONCE = 50;
 
 /**
- * A transfer that moves reports more often than that. So one that was killed has ended within this time after its last
- * report.
+ * A transfer that moves reports more often than this. So a transfer that was killed has ended within this
+ * time after its last report.
  */
 const LONGEST_SILENCE_MS = 2000;
 
-/** Whom the history tells and asks. */
+/** What the history needs of the module that it belongs to. */
 export interface HistoryOwner {
   publish(event: TransferEvent): void;
-  /** Adds what can be done about a task now. */
+  /** Adds to a record what can be done about the task now. */
   decorate(task: Stored): TransferTaskDto;
-  /** Sources that open sessions belong to; they are kept without tasks, too. */
+  /** The ids of sources that open sessions belong to. They are kept without tasks, too. */
   protectedSources(): Iterable<string>;
 }
 
@@ -98,7 +98,7 @@ export class TransferHistory {
     );
   }
 
-  /** A saved host keeps the source that it has. */
+  /** Makes a source. A saved host keeps the one that it has. */
   createSource(input: Pick<TransferSource, 'serverId' | 'kind' | 'label' | 'fingerprint'>): TransferSource {
     const known = input.serverId === null ? undefined : this.findSource(input.serverId, input.fingerprint);
     if (known) return known;
@@ -107,14 +107,14 @@ export class TransferHistory {
     return source;
   }
 
-  /** The newest task comes first; those that were queued together stay in their order. */
+  /** Lists the newest task first; those that were queued together stay in their order. */
   list(sourceId: string): TransferTaskList<Stored[]> {
     this.source(sourceId);
     this.save({});
     return { sourceId, revision: this.history.revision, tasks: this.tasksOf(sourceId) };
   }
 
-  /** The task's record, with what can be done about the task now. */
+  /** Gives the task's record, with what can be done about the task now. */
   view(task: Stored): TransferTaskDto {
     return this.owner.decorate(task);
   }
@@ -141,8 +141,8 @@ export class TransferHistory {
   }
 
   /**
-   * Tells the page anew what can be done about each task of a source. Each counts as changed, or the page would pass
-   * over it.
+   * Tells the page anew what can be done about each task of a source. Each task is stored as changed, or the
+   * page would pass over it.
    */
   async refresh(sourceId: string): Promise<void> {
     this.save({});
@@ -182,7 +182,7 @@ export class TransferHistory {
     }
   }
 
-  /** Gives what the page has been told of the changed tasks. */
+  /** Tells the page of a change, and gives the changed tasks as the page sees them. */
   private tell({ changed, removed }: StoredChange<Stored>): TransferTaskDto[] {
     const completed = changed.filter(({ state }) => state === 'completed');
     if (completed.length > 0 || removed.length > 0 || changed.some(({ state }) => state === 'canceled'))
@@ -203,7 +203,10 @@ export class TransferHistory {
     return { sourceId, taskId, revision: this.history.revision };
   }
 
-  /** No attempt at the task follows: also when the person has sent the same anew since, as one of these `completed`. */
+  /**
+   * Tells whether no attempt at the task follows. That is also so when the person has sent the same file anew
+   * since, as one of these `completed`.
+   */
   private isDone(taskId: string, completed: Stored[]): boolean {
     const task = this.history.find(taskId);
     if (!task || task.state === 'completed' || task.state === 'canceled') return true;
@@ -231,7 +234,7 @@ const policyOf = (
   idOf: FORMAT.idOf,
   checked: checkedTask,
   numbered: (task, revision) => ({ ...task, sequence: revision }),
-  /** What waited for its turn never began. */
+  /** A task that waited for its turn never began, so its end is known. */
   cutOff(task) {
     if (!isActive(task)) return undefined;
     const end =
@@ -244,9 +247,9 @@ const policyOf = (
   },
   isEnded: isTransferHistory,
   isSettled,
-  // What nobody could confirm counts from when it was given up.
+  // The end of a task that nobody could confirm is the time at which it was given up.
   endOf: ({ state, updatedAt, endedAt }) => (state === 'unknown' ? updatedAt : (endedAt ?? 0)),
-  // What ended badly stays, so that it can be sent again.
+  // Tasks that ended badly stay, so that they can be sent again.
   memory: () => ({ keptMs: KEPT_MS, most: MAX_SETTLED, isCounted: isSettled }),
   tidySettings: (sources, tasks) => tidySources(sources, protectedSources(), tasks),
   roomToGrow,

@@ -1,9 +1,12 @@
-/** What of a folder stayed behind while all the rest was moved. */
+/** The files of a folder that stayed behind while all the rest was moved. */
 import { posix } from 'node:path';
 import type { TransferErrorCode } from '../../common/transfer_error';
 import type { LeftOutFile, LeftOutRecord } from './types';
 
-/** The names in a record take no more than this; the others are only counted. New work leaves room for as much. */
+/**
+ * The names of such files take no more than this in a record; the others are only counted. New work leaves
+ * room for as much.
+ */
 export const LEFT_OUT_BYTES = 8 * 1024;
 
 /** Failures that say something about one file, and nothing about the others of its folder. */
@@ -33,7 +36,7 @@ export class LeftOut {
     return this.reasons.has(file);
   }
 
-  /** For the task's record; undefined where nothing was left out. */
+  /** What the task's record tells of them; undefined where nothing was left out. */
   get record(): LeftOutRecord | undefined {
     const files: LeftOutFile[] = [];
     let bytes = 0;
@@ -56,7 +59,10 @@ export const leftToMove = ({
   leftOut?: LeftOutRecord | undefined;
 }): LeftOutRecord | undefined => (leftOut?.count === leftOut?.files.length ? leftOut : undefined);
 
-/** Tells what an attempt takes of a folder: all, or what was left out, with the folders on the way there. */
+/**
+ * Gives a function that tells what an attempt takes of a folder: all, or what was left out, with the folders
+ * on the way there.
+ */
 export function choiceOf(leftOut: LeftOutRecord | undefined): (inTree: string) => boolean {
   if (!leftOut) return () => true;
   const chosen = new Set(leftOut.files.map(({ file }) => file));

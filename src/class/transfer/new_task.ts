@@ -3,8 +3,8 @@ import type { TransferItem } from './execution';
 import type { TransferDirection, TransferSource, TransferTask } from './types';
 
 /**
- * The record of a transfer that nobody has begun yet. Files of one request have one time, and so stay in its order in
- * the list.
+ * The record of a transfer that hasn't begun yet. Files of one request get the same time, so that they stay
+ * in its order in the list.
  */
 export function newTask(
   { sourcePath, targetPath, filename, isDirectory }: TransferItem & Pick<TransferTask, 'isDirectory'>,

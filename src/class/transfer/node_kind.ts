@@ -1,6 +1,6 @@
 export type NodeKind = 'file' | 'directory' | 'other';
 
-/** Facts of a link itself give "other", whatever it leads to. */
+/** Facts about a link itself give "other", whatever the link leads to. */
 export function kindOf(found: { isFile(): boolean; isDirectory(): boolean }): NodeKind {
   if (found.isFile()) return 'file';
   return found.isDirectory() ? 'directory' : 'other';

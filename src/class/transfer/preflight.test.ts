@@ -81,7 +81,7 @@ test.each<TransferDirection>(['upload', 'download'])(
       fileOverFolder: 'SFTP_TRANSFER_TYPE_MISMATCH',
       folderOverFile: 'SFTP_TRANSFER_TYPE_MISMATCH',
       intoFile: 'SFTP_TRANSFER_TYPE_MISMATCH',
-      // Here the link itself is replaced.
+      // On this machine the link itself is replaced.
       overNothing:
         direction === 'upload' ? 'SFTP_TRANSFER_TYPE_MISMATCH' : expect.objectContaining({ conflict: true }),
       intoNothing: 'SFTP_TRANSFER_PATH_MISSING',
@@ -93,7 +93,7 @@ test.each<TransferDirection>(['upload', 'download'])(
         names.map((name) => join(from, name)),
         sftpConnection(session),
       );
-    // What can't go is named, and keeps none of the others.
+    // Files that can't go are named, and keep none of the others from it.
     expect(await prepare('link', 'file', 'missing', 'tree')).toMatchObject({
       items: [{ filename: 'file' }, { filename: 'tree' }],
       refused: [

@@ -21,11 +21,11 @@ import {
 } from './targets';
 import type { RefusedPath, TransferDirection, TransferTask } from './types';
 
-/** All paths of a request together may be so long. */
+/** All paths of a request together may be so long, in bytes. */
 const MOST_PATH_BYTES = 8 * 1024 * 1024;
-/** Items of a request that are looked at side by side: a far server's answers take their time. */
+/** So many items of a request are looked at side by side, since a far server's answers take their time. */
 const INSPECTED_AT_ONCE = 64;
-/** Folders that are looked through side by side: each keeps some open on the server. */
+/** So many folders are looked through side by side, since each keeps some open on the server. */
 const treesInTurn = pLimit(8);
 
 const refuse = (code: TransferErrorCode): never => {
@@ -66,8 +66,8 @@ export function validateSftpTransferPaths(
 }
 
 /**
- * Looks at many items side by side. For each the server is asked several things in turn, which alone would leave a long
- * line idle.
+ * Looks at many items side by side. For each item the server is asked several things in turn, which alone
+ * would leave a long line idle.
  */
 export async function severalAtOnce<T, R>(items: T[], inspect: (item: T) => Promise<R>): Promise<R[]> {
   const inTurn = pLimit(INSPECTED_AT_ONCE);
@@ -78,7 +78,9 @@ export async function severalAtOnce<T, R>(items: T[], inspect: (item: T) => Prom
   }
 }
 
-/** Looks at all items. Those that can't go keep none of the others; it fails where nothing is left. */
+/**
+ * Looks at all items. Those that can't go keep none of the others from it; where nothing is left, this fails.
+ */
 export function prepareSftpTransferBatch(
   direction: TransferDirection,
   directory: string,
@@ -89,7 +91,7 @@ export function prepareSftpTransferBatch(
   return withTransferCode(async () => {
     const [here, there] = [new LocalSide(assertCurrent), connection.side(assertCurrent)];
     const [from, to] = direction === 'upload' ? [here, there] : [there, here];
-    /** Whether a failure says something about this item alone, and nothing about the others. */
+    /** Tells whether a failure says something about this item alone, and nothing about the others. */
     const isOfOneItem = async (code: TransferErrorCode, { sourcePath }: TransferItem) =>
       isOfOneFile(code) ||
       code === 'SFTP_TRANSFER_UNSUPPORTED' ||
@@ -105,12 +107,12 @@ export function prepareSftpTransferBatch(
           return { refusal: { path: item.sourcePath, errorCode } };
         }
       });
-    // Begun before the directory's real path is known: that is mostly the same, and a far server answers all of it at
-    // once.
+    // This begins before the directory's real path is known, which is mostly the same: a far server answers
+    // all of it at once.
     const inspected = inspect(validateSftpTransferPaths(direction, directory, paths));
     inspected.catch(() => {});
-    // By the real path everything goes where the person has looked, also when a link on the way is turned elsewhere
-    // meanwhile.
+    // With the real path everything goes where the person has looked, also when a link on the way is turned
+    // elsewhere meanwhile.
     const normal = await to.realPath(directory);
     const isNormal = normal === directory;
     const found = await (isNormal ? inspected : inspect(validateSftpTransferPaths(direction, normal, paths)));
@@ -126,13 +128,14 @@ export function requireNoneRefused([first]: RefusedPath[]): void {
   if (first) throw new TransferError(first.errorCode, {}, lastStep(first.path));
 }
 
-/** The name at the end of a path, whichever side that is on. */
+/** The name at the end of a path, on a server or on this machine. */
 const lastStep = (path: string) =>
   (path.startsWith('/') ? posix : localPaths(process.platform)).basename(path);
 
 /**
- * Takes a link as a source for what it is, which is refused. At the target it stands on a server for what it leads to.
- * Here a file takes its place, and a folder never gets into it: a server may have sent it before.
+ * Looks at the source and the target of a transfer. A link as a source is refused. At the target, a link on a
+ * server counts as what it leads to. On this machine a file takes the link's place, and a folder never gets
+ * into it, since a server may have sent the link before.
  */
 export function inspectSftpTransferTarget(
   direction: TransferDirection,
@@ -147,7 +150,8 @@ export function inspectSftpTransferTarget(
     const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
 
     const parentPath = to.paths.dirname(targetPath);
-    // A far server is asked for all of it at once. Of several reasons against a transfer the first one here counts.
+    // A far server is asked for all of it at once. If several things speak against the transfer, the first
+    // one here counts.
     const [sourceFound, parentFound, realParent, targetFound] = [
       from.find(sourcePath),
       to.find(parentPath, 'through links'),
@@ -179,8 +183,8 @@ export function inspectSftpTransferTarget(
     const stamp = JSON.stringify([
       source.kind,
       target?.metadata ?? null,
-      // Not the parent's size and times: they change with the other items of a request, and with a transfer's own
-      // archive.
+      // The parent's size and times are left out: they change with the other items of a request, and with a
+      // transfer's own archive.
       [...parent.identity, await realParent, isFollowed && (await to.realPath(targetPath))],
     ]);
     const conflict = target !== null;
@@ -195,7 +199,10 @@ export function inspectSftpTransferTarget(
   });
 }
 
-/** What in a folder is in the way of another one. What merely lies there, such as a log that grows, is no part of it. */
+/**
+ * Finds the files in a target folder that are in the way of the source's. Others that merely lie there, such
+ * as a log that grows, don't count.
+ */
 async function findStanding(
   direction: TransferDirection,
   { sourcePath, targetPath, leftOut }: Pick<TransferTask, 'sourcePath' | 'targetPath' | 'leftOut'>,
@@ -218,7 +225,7 @@ async function findStanding(
     const [side, old] = isUpload ? [remote, theirs] : [local, { ...ours, path }];
     const { kind, metadata, isLink } = old;
     standing.add(theirs.inTree, { kind, metadata, link: isLink ? await side.readLink(old.path) : null });
-    // A file and a folder never take each other's place.
+    // Only a file is replaced by a file: a file and a folder never take each other's place.
     if (folders === 0) {
       holdsFiles = true;
       newest = Math.max(newest, old.changed);
@@ -229,7 +236,8 @@ async function findStanding(
 }
 
 /**
- * The archives of a folder are written to the temporary folder. One of that folder itself would become part of itself.
+ * Refuses the temporary folder and those around it: archives of a folder are written there, and would become
+ * part of themselves.
  */
 async function requireArchiveOutside(side: Side, sourcePath: string): Promise<void> {
   const source = await side.realPath(sourcePath);

@@ -5,7 +5,7 @@ export const PREPARED_MS = 300_000;
 const MOST = 128;
 const MOST_BYTES = 8 * 1024 * 1024;
 
-/** What a person is being asked about: it waits for the answer, under the token that the answer names. */
+/** Questions to the person that wait for an answer, each under the token that the answer names. */
 export class Preparations<T> {
   private readonly waiting = new Map<string, { prepared: T; expires: number; bytes: number }>();
 
@@ -22,7 +22,7 @@ export class Preparations<T> {
     return token;
   }
 
-  /** Undefined once the question has expired. */
+  /** Gives undefined once the question has expired. */
   find(token: string): T | undefined {
     const found = this.waiting.get(token);
     return found && found.expires >= Date.now() ? found.prepared : undefined;

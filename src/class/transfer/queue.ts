@@ -8,7 +8,10 @@ import type { TransferHistory } from './history';
 import { normalizeLocalTransferClaimTarget, TargetClaims } from './targets';
 import type { TransferDirection, TransferSource, TransferTask, TransferTaskDto } from './types';
 
-/** So many transfers of all connections run together. It bounds what is open and in memory, however much is queued. */
+/**
+ * So many transfers of all connections run together. That limits what is open and in memory, however much is
+ * queued.
+ */
 const AT_ONCE = 5;
 
 const CODE_OF_END: Record<SessionEnd, TransferErrorCode> = {
@@ -17,11 +20,11 @@ const CODE_OF_END: Record<SessionEnd, TransferErrorCode> = {
   quit: 'SFTP_TRANSFER_UNKNOWN',
 };
 
-/** The scope for files of this machine; each server has one of its own. */
+/** The scope of targets on this machine; each server has a scope of its own. */
 const LOCAL_SCOPE = 'local';
 
 export interface QueuedTransfer extends Omit<TransferOrder, 'rest' | 'report' | 'settled'> {
-  /** Makes the execution in place of the connection. */
+  /** Makes the execution, where the connection isn't to do that. */
   makeExecution?(order: TransferOrder): TransferExecution;
 }
 
@@ -31,7 +34,7 @@ interface Entry {
   isStopping: boolean;
 }
 
-/** Runs the transfers in their turn, and keeps every target to one of them. */
+/** Runs the transfers in their turn, and lets only one of them write to each target. */
 export class TransferQueue {
   private readonly entries = new Map<string, Entry>();
   private readonly claims = new TargetClaims();
@@ -40,7 +43,9 @@ export class TransferQueue {
 
   constructor(
     private readonly history: () => TransferHistory,
-    /** Hears of a transfer that has lost nothing but its line, once everything is free for its next attempt. */
+    /**
+     * Called for a transfer that has lost nothing but its line, once everything is free for its next attempt.
+     */
     private readonly onCutOff: (transfer: QueuedTransfer) => void,
   ) {}
 
@@ -49,7 +54,7 @@ export class TransferQueue {
     return this.entries.get(taskId);
   }
 
-  /** Whether a transfer writes to this target, or waits for its turn to do so. */
+  /** Tells whether a transfer writes to this target, or waits for its turn to do so. */
   isTaken(source: TransferSource | undefined, task: Pick<TransferTask, 'direction' | 'targetPath'>): boolean {
     return this.claims.isTaken(scopeAndTarget(source, task));
   }
@@ -71,7 +76,7 @@ export class TransferQueue {
     return views;
   }
 
-  /** Lists tasks that nobody can begin now. */
+  /** Lists tasks that can't begin now, so that the person can begin them later. */
   keepForLater(tasks: TransferTask[]): void {
     const end = { state: 'failed', phase: 'finished', errorCode: 'SFTP_TRANSFER_NOT_BEGUN' } as const;
     this.history().enqueue(tasks.map((task) => ({ ...task, ...end, endedAt: task.createdAt, termId: null })));
@@ -117,28 +122,29 @@ export class TransferQueue {
           console.error('SFTP transfer execution could not persist its result.');
         }
       });
-    // Until its server answers, transfers with other servers have the turn.
+    // Until the server answers, transfers with other servers have the turn.
     const queueUpLater = () => connection.untilReached().then(queueUp, queueUp);
     void queueUp();
   }
 
-  /** For when nothing can be recorded any more. */
+  /** Stops all transfers, for when nothing can be recorded any more. */
   stopAll(code: TransferErrorCode): void {
     for (const { execution } of this.entries.values()) execution.cancel(code).catch(() => {});
   }
 
-  /** Cancels all transfers of a connection in one direction. False where there are none. */
+  /** Cancels all transfers of a connection in one direction. Gives false where there are none. */
   cancel(connectionId: string, direction: TransferDirection): boolean {
     const meant = [...this.entries.values()].filter(
       ({ connection, execution }) => connection.id === connectionId && execution.task.direction === direction,
     );
-    // How each ends stands in the list.
+    // The list tells how each of them ends.
     for (const entry of meant) this.stop(entry, 'SFTP_TRANSFER_CANCELED').catch(() => {});
     return meant.length > 0;
   }
 
   /**
-   * Transfers that still wait for their turn are ended one after the other: thousands at once would hold up all else.
+   * Ends a transfer. Those that still wait for their turn are ended one after the other: thousands at once
+   * would hold up all else.
    */
   private async stop(entry: Entry, code: TransferErrorCode): Promise<void> {
     const { execution } = entry;
@@ -151,7 +157,7 @@ export class TransferQueue {
   }
 }
 
-/** A server that has no source yet has no transfers either. */
+/** Names a target for the claims. A server that has no source yet has no transfers either. */
 function scopeAndTarget(
   source: TransferSource | undefined,
   { direction, targetPath }: Pick<TransferTask, 'direction' | 'targetPath'>,

@@ -1,4 +1,4 @@
-/** The rules that every value obeys which somebody else hands to the file transfers. */
+/** The rules for every value that comes to the file transfers from outside. */
 
 import { TransferError } from '../../common/transfer_error';
 import { isPlainRecord } from '../../rules/records';

@@ -12,14 +12,17 @@ export const MAX_SETTLED = 500;
 export const KEPT_MS = 30 * 86_400_000;
 /**
  * A record grows while its transfer runs. New work leaves room for that, or the end of a transfer could find
- * none: for each waiting or running one its numbers and its error, for a folder the file that was the reason or
- * what was left out, and for all together their revisions.
+ * none: for each waiting or running one its numbers and its error, for a folder the file that was the reason
+ * or the files that were left out, and for all together their revisions.
  */
 const GROWTH_BYTES = 200;
 const FOLDER_BYTES = LEFT_OUT_BYTES + 100;
 const SPARE_BYTES = 64 * 1024;
 
-/** A source without tasks stays while it is new, or somebody is connected to it. */
+/**
+ * Leaves out sources that nobody needs. One without tasks stays while it is new, or somebody is connected to
+ * it.
+ */
 export function tidySources(
   sources: readonly TransferSource[],
   connected: Iterable<string>,
@@ -43,7 +46,7 @@ function unusedSources(
   if (unused.size === 0) return unused;
   for (const { sourceId } of tasks) {
     unused.delete(sourceId);
-    // The rest of perhaps thousands of tasks changes nothing any more.
+    // Once no source is unused, the rest of perhaps thousands of tasks changes nothing.
     if (unused.size === 0) break;
   }
   return unused;

@@ -35,7 +35,7 @@ interface RetryPreparation {
   accepted?: Promise<TransferIdentity[]>;
 }
 
-/** Tries again what ended badly: one transfer, or all that are left of many. */
+/** Tries transfers again that ended badly: a single one, or all that are left of many. */
 export class TransferRetries {
   private readonly preparations = new Preparations<RetryPreparation>();
 
@@ -71,7 +71,7 @@ export class TransferRetries {
     try {
       await this.beginNext(cut);
     } catch (error) {
-      // The next line may be lost as well.
+      // The next line may have been lost as well.
       if (connection.isOpen && connection.isSilent) return await this.goOn(cut);
       // The transfer stays as it ended, and the person can try again.
       if (transferErrorCode(error) === 'SFTP_TRANSFER_FAILED') console.error(error);
@@ -84,7 +84,7 @@ export class TransferRetries {
     const { connection } = cut;
     await connection.untilReached();
     await connection.settle();
-    // Nobody else may log in for a long time, and so find what was left.
+    // Removes what the cut has left there: it may take long until somebody logs in again and finds it.
     await connection.tidy();
     const task = this.requireRetry(parseTransferIdentity(cut.task));
     const [item] = await this.inspect([task], connection, (error) => {
@@ -93,7 +93,7 @@ export class TransferRetries {
     if (!item) return;
     const { isDirectory, conflict } = item.inspection;
     if (isDirectory && conflict && task.agreement !== undefined) {
-      // The answer that the last attempt had still counts.
+      // The person's answer to the last attempt still counts.
       const next = { ...nextAttempt(task, connection), leftOut: leftToMove(task) };
       this.queue.admit(this.history().source(task.sourceId), [{ ...cut, allowOverwrite: true, task: next }]);
     } else if (!needsAnswer(task, item.inspection)) await this.admit(connection, [item], false);
@@ -101,7 +101,10 @@ export class TransferRetries {
     else if (!isDirectory) this.note(task, 'failed', 'SFTP_TRANSFER_TARGET_CHANGED');
   }
 
-  /** Looks at transfers of one server. Those that can't be tried again now are named, and stay as they are. */
+  /**
+   * Looks at several transfers with one server. Those that can't be tried again now are named, and stay as
+   * they are.
+   */
   async prepareSeveral(request: unknown): Promise<TransferRetryCheck> {
     const identities = parseIdentities(transferRecord(request).tasks);
     const tasks = identities.map((identity) => this.requireRetry(identity));
@@ -169,7 +172,7 @@ export class TransferRetries {
     }
   }
 
-  /** Looks at what the next attempts would replace. Those that aren't needed any more are missing. */
+  /** Looks at what the next attempts would replace. Attempts that aren't needed any more are left out. */
   private async inspect(
     tasks: Readonly<TransferTask>[],
     connection: TransferConnection,
@@ -191,14 +194,14 @@ export class TransferRetries {
     return found.flat();
   }
 
-  /** Whether a file has arrived whole whose end nobody could confirm. Then the task is completed. */
+  /** Tells whether a file whose end nobody could confirm has arrived whole. The task is then completed. */
   private async isDone(
     task: TransferTask,
     inspection: TransferInspection,
     connection: TransferConnection,
   ): Promise<boolean> {
     if (task.state !== 'unknown' || !inspection.conflict || inspection.isDirectory) return false;
-    // What stands at the target is still the old file, which the person agreed to replace.
+    // The file at the target is still the old one, which the person agreed to replace.
     if (stillStands(task, inspection)) return false;
     assertLive(connection);
     const size = await sizeIfArrived(
@@ -210,7 +213,7 @@ export class TransferRetries {
     return true;
   }
 
-  /** How a transfer has ended that nobody could tell of before. */
+  /** Notes how a transfer has ended, when nobody could tell that before. */
   private note(
     task: Readonly<TransferTask>,
     state: 'completed' | 'failed',
@@ -220,7 +223,10 @@ export class TransferRetries {
     this.history().update(task, { ...sizes, state, phase: 'finished', errorCode, tracking: true });
   }
 
-  /** A connection that is open to the task's own server, or else one that no page shows and that ends with its work. */
+  /**
+   * Gives a connection that is open to the task's own server, or else a new one that no page shows and that
+   * ends with its work.
+   */
   private async openConnection(
     sourceId: string,
     termId: unknown,
@@ -261,7 +267,7 @@ export class TransferRetries {
     const prepare = ({ identity, inspection }: RetryItem): QueuedTransfer => {
       const task = this.requireRetry(identity);
       const { direction, sourcePath, targetPath, sourceId } = task;
-      // Where the folder has gone meanwhile, all of it is moved anew.
+      // Where the folder at the target has gone meanwhile, all of it is moved anew.
       const leftOut = inspection.conflict ? leftToMove(task) : undefined;
       const item = { sourcePath, targetPath, leftOut, ...inspection };
       if (needsAnswer(task, inspection) && !allowOverwrite) {
@@ -300,10 +306,13 @@ export class TransferRetries {
   }
 }
 
-/** Only writing over the old file is left, which a lost line would leave half done. */
+/** Tells whether the only way left is to write over the old file, which a lost line would leave half done. */
 const risksOld = ({ errorCode }: Readonly<TransferTask>) => errorCode === 'SFTP_TRANSFER_NO_ROOM_BESIDE';
 
-/** Whether the person has to be asked before this attempt. One yes is enough while the target stays as it was. */
+/**
+ * Tells whether the person has to be asked before this attempt. One yes is enough while the target stays as
+ * it was.
+ */
 function needsAnswer(task: Readonly<TransferTask>, inspection: TransferInspection): boolean {
   const { newest, listed } = inspection;
   const { agreement = '', endedAt } = task;
@@ -329,7 +338,10 @@ function parseIdentities(input: unknown): TransferIdentity[] {
   return identities;
 }
 
-/** The attempt that has ended moves to the earlier ones, of which the oldest are forgotten. */
+/**
+ * The record of a task's next attempt. The one that has ended moves to the earlier attempts, of which the
+ * oldest are forgotten.
+ */
 function nextAttempt(task: Readonly<TransferTask>, connection: TransferConnection): TransferTask {
   const { attempt, state, endedAt, completedBytes, errorCode, previousAttempts } = task;
   if (endedAt === null || state === 'queued' || state === 'running' || state === 'paused') {

@@ -107,7 +107,7 @@ const endOf = ({ task: { state, errorCode } }: TransferExecution) => ({ state, e
 
 const DONE = { state: 'completed', errorCode: null };
 
-/** Names, kinds, rights, link texts and contents. */
+/** The names, kinds, rights, link texts and contents of all that is in a folder. */
 const contentOf = (folder: string) =>
   execFileSync('sh', [
     '-c',
@@ -124,7 +124,7 @@ function makeDifficultFolder(name: string): string {
   write('空 文件', '');
   write('two\nlines', 'text');
   write('back\\slash "quoted"', 'text');
-  // Of an older system; the two differ in bytes that are no UTF-8.
+  // Names as an older system writes them; the two differ in bytes that are no UTF-8.
   for (const byte of ['\udcd0', '\udcd1']) {
     mkdirSync(systemPath(join(folder, byte)));
     writeFileSync(
@@ -212,7 +212,7 @@ test.each(['file', 'folder'])('a %s whose name is no UTF-8 has the same on both 
   if (kind === 'folder') mkdirSync(systemPath(here));
   writeFileSync(systemPath(kind === 'folder' ? join(here, basename(here)) : here), 'text');
   expect(await transfer('upload', here, there)).toEqual(DONE);
-  // Over what is there now.
+  // The folder is sent once more, over what is there now.
   expect(await transfer('upload', here, there)).toEqual(DONE);
   rmSync(systemPath(here), { recursive: true });
   expect(await transfer('download', there, here)).toEqual(DONE);
@@ -274,7 +274,7 @@ test('a file that says it is empty comes with what it holds', async () => {
   expect(readFileSync(join(local, 'version'), 'utf8')).toBe(readFileSync('/proc/version', 'utf8'));
 });
 
-/** Somebody else is quicker, after the last look at the target. */
+/** Somebody else makes the target after the transfer's last look at it. */
 test.each<[TransferDirection, 'file' | 'folder']>([
   ['upload', 'file'],
   ['upload', 'folder'],
@@ -326,7 +326,7 @@ test('a folder merges into the one that the person agreed to overwrite, also whi
     writeFileSync(join(folder, 'folder', file), text);
   }
   execFileSync('chown', ['-R', '--reference', server.home, remote]);
-  // A log that is in use there.
+  // Somebody writes to a log in the target folder all the time.
   const writing = setInterval(() => appendFileSync(join(remote, 'folder/theirs'), 'more'), 5);
   expect(await transfer('upload', join(local, 'folder'), join(remote, 'folder'))).toEqual(DONE);
   expect(await transfer('download', join(remote, 'folder'), join(local, 'folder'))).toEqual(DONE);
@@ -400,7 +400,7 @@ test.runIf(process.getuid?.() === 0)(
       rmSync(join(there, 'inner/new'));
       through.session.disconnect();
     }
-    // Who may not write to it doesn't, although the folder would let it be replaced.
+    // A login that may not write to the file doesn't replace it, although the folder would allow that.
     for (const [uid, mode] of [
       [54_321, 0o640],
       [61_234, 0o444],
@@ -425,7 +425,7 @@ test('what comes here takes the place of a link, or is refused; the server follo
   }
   execFileSync('chown', ['-hR', '--reference', server.home, remote]);
   const textOf = (...path: [string, string]) => readFileSync(join(...path), 'utf8');
-  // Such a link may have come from the same server a moment before.
+  // A server may have sent such a link a moment before.
   expect(await transfer('download', join(remote, 'led to'), join(local, 'notes'))).toEqual(DONE);
   expect([textOf(local, 'notes'), textOf(local, 'led to')]).toEqual([remote, local]);
   const merging = transfer('download', join(remote, 'outside'), join(local, 'folder'));
@@ -486,7 +486,8 @@ test.runIf(canMount())('a folder is merged into one with other disks and groups 
   for (const path of ['disk/old', 'disk/new/file', 'team/old', 'team/file', 'team/new/file'])
     writeFileSync(join(folder, path), 'new');
   const other = 54_321;
-  // Root may give it any group, and the login none. Who may not write to the folder may do so below.
+  // Root may give a folder any group, and the login none. A login that may not write to the top folder may
+  // still write to those below.
   const tops: [username: string | undefined, uid: number][] = [
     ['root', 0],
     [undefined, 61_234],
@@ -502,7 +503,7 @@ test.runIf(canMount())('a folder is merged into one with other disks and groups 
     chownSync(join(root, 'team'), 61_234, other);
     chmodSync(join(root, 'team'), 0o2775);
   }
-  // It sees what was there when it started.
+  // A server sees the disks that were there when it started.
   const own = await startSshServer();
   for (const [index, root] of roots.entries()) {
     const username = tops[index]?.[0] ?? own.user;
@@ -580,7 +581,7 @@ test.each<[TransferDirection, login: string, config: string[]]>([
       writeFileSync(join(source, name), name);
     execFileSync('mkfifo', [join(source, 'data/pipe')]);
     const socket = createServer().listen(join(source, 'mysql.sock'));
-    // Whoever runs this test may read everything here.
+    // Files on this machine can't be closed to the person who runs this test.
     const secrets = direction === 'upload' ? [] : ['data/closed', 'data/secret'];
     for (const name of secrets) chmodSync(join(source, name), 0);
     const { run } = await order(direction, source, target, through);
@@ -636,7 +637,7 @@ test('canceled before its turn, a transfer ends without opening anything', async
   expect(readdirSync(remote)).toEqual([]);
 });
 
-/** The server's archiver stands still in the middle of its work until `goOn` is called. */
+/** Makes the server's archiver stand still in the middle of its work until `goOn` is called. */
 function slowArchiver() {
   const at = (name: string) => join(server.home, name);
   const gzip = '#!/bin/sh\ntouch ~/begun; until [ -e ~/go ]; do sleep 0.01; done; exec /bin/gzip "$@"\n';
@@ -712,7 +713,7 @@ test.each<[TransferDirection, login: string, config: string[]]>([
     for (let at = 0; at < 20; at++) write(`${at}`, 200_000);
     write('inner/large', 8_000_000);
     symlinkSync('large', join(source, 'inner/link'));
-    /** Gives how much counted as there from the beginning on. */
+    /** Makes one attempt, and gives how many bytes counted as there from the beginning on. */
     const attempt = async (cutAfter?: number) => {
       const far = await openFileSession(own, line.port);
       const { run, reports } = await order(direction, source, target, { session: far });
@@ -778,7 +779,7 @@ test('on a line of 100 KB/s everything arrives, a pause takes effect, and a cut 
   const { completedBytes } = run.task;
   await wait(500);
   expect(run.task).toMatchObject({ state: 'paused', completedBytes });
-  // Beside a transfer that rests or runs, a folder still opens, and shows nothing half done.
+  // While a transfer rests or runs, its folder still opens, and shows nothing half done.
   const { pieces } = await listDirectory((read) => read(far.files as RemoteFiles, far), remote);
   expect(readdirSync(remote).join()).toContain('.kv-');
   expect(Buffer.concat(pieces).toString()).not.toContain('.kv-');
@@ -833,7 +834,7 @@ test.each<TransferDirection>(['upload', 'download'])(
     const mode = direction === 'upload' ? 0o600 : 0o604;
     writeFileSync(source, randomBytes(12_000_000), { mode });
     const left = () => readdirSync(to).filter((name) => name.startsWith('.kv-'));
-    /** Gives how much counted as there from the beginning on. */
+    /** Makes one attempt, and gives how many bytes counted as there from the beginning on. */
     const attempt = async (cutAt?: number) => {
       const far = await openFileSession(server, line.port);
       const { run, reports } = await order(direction, source, target, { session: far });
@@ -848,7 +849,7 @@ test.each<TransferDirection>(['upload', 'download'])(
     expect(await attempt(1_600_000)).toBe(0);
     expect(left().map((name) => statSync(join(to, name)).mode & 0o777)).toEqual([mode]);
     expect(await attempt(3_200_000)).toBeGreaterThan(800_000);
-    // Somebody has been at what has arrived.
+    // Somebody has changed the part that has arrived.
     truncateSync(join(to, left()[0] ?? ''), 400_000);
     expect(await attempt(1_600_000)).toBe(0);
     writeFileSync(source, randomBytes(12_000_000));
@@ -861,7 +862,7 @@ test.each<TransferDirection>(['upload', 'download'])(
 );
 
 const OLD = randomBytes(5_000_000);
-/** New pages come to its end, and old ones change where they are. */
+/** Writes as a database does: new pages come to the file's end, and old ones change where they are. */
 function writeToDatabase(path: string): void {
   appendFileSync(path, 'more');
   const file = openSync(path, 'r+');
@@ -940,7 +941,7 @@ test('what changes in a folder while its server packs it arrives whole by itself
   const file = join(source, '日志 "1"');
   writeFileSync(join(source, 'other'), '');
   for (const [what, change] of CHANGES) {
-    // More than a pipe holds, so that the archiver has yet to read some of it.
+    // The file is larger than what a pipe holds, so that the archiver has yet to read some of it.
     writeFileSync(file, OLD.subarray(0, 900_000));
     const { run } = await order('download', source, join(local, what));
     const ended = run.start();

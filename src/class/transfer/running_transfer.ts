@@ -10,11 +10,11 @@ import { MAX_FAILED_FILE_LENGTH } from './state';
 import { TreeMemory } from './tree_memory';
 import type { TransferPhase, TransferTask, TransferTaskState } from './types';
 
-/** So long somebody waits for a transfer to pause, and a connection that closes for its transfers to end. */
+/** A pause waits so long for its transfer, and a connection that closes for the end of its transfers. */
 const STOP_LIMIT_MS = 2000;
 /**
- * So long a person's cancel waits for the end. Nothing depends on it, and a far server closes and tidies up for some
- * seconds.
+ * A person's cancel waits so long for the end. Nothing depends on it, and a far server closes and tidies up
+ * for some seconds.
  */
 const CANCEL_LIMIT_MS = 10_000;
 /** Milliseconds between reports of progress, since each is stored and drawn. */
@@ -27,7 +27,7 @@ const STANDSTILL_MS = 5000;
 /** How soon the list tells that a server has fallen silent. */
 const LOOK_MS = 1000;
 
-/** Every other code means "failed". */
+/** How a transfer has ended, by its error code. Every other code means "failed". */
 const END_STATES: Partial<Record<TransferErrorCode, TransferTaskState>> = {
   SFTP_TRANSFER_CANCELED: 'canceled',
   SFTP_TRANSFER_UNKNOWN: 'unknown',
@@ -65,24 +65,24 @@ export abstract class RunningTransfer implements TransferExecution {
   private lastReport = { at: 0, bytes: 0 };
   /** When the last byte moved, where the transfer has waited for a line after that. */
   private endedAt: number | undefined;
-  /** Runs out when nothing has arrived for a while. */
+  /** Runs out when no byte has arrived for a while. */
   private standstill: NodeJS.Timeout | undefined;
 
   constructor(protected readonly order: TransferOrder) {
     this.task = { ...order.task };
-    // Each piece that is on its way waits for it.
+    // No limit for listeners, since each piece that is on its way adds one.
     setMaxListeners(0, this.signal);
   }
 
   /** Moves everything, and ends when all files are closed on both sides. */
   protected abstract transfer(): Promise<void>;
 
-  /** Whether all is well but for the line, so that the next attempt can go on over another one. */
+  /** Tells whether all is well but for the line, so that the next attempt can go on over another one. */
   protected hasOnlyLostLine(_code: TransferErrorCode): boolean {
     return false;
   }
 
-  /** Called when the transfer begins to use its line. Gives the way to let go of that. */
+  /** Called when the transfer begins to use its line. Gives the function that lets go of the line. */
   protected holdLine(): () => void {
     return () => {};
   }
@@ -109,8 +109,8 @@ export abstract class RunningTransfer implements TransferExecution {
     this.isPausing = true;
     try {
       const end = performance.now() + STOP_LIMIT_MS;
-      // After that time, pieces that are on their way over a far or silent line may still arrive, but nothing follows
-      // them.
+      // After this time, pieces that are on their way over a far or silent line may still arrive, but nothing
+      // follows them.
       while (this.moving > 0 && performance.now() < end) await wait(10);
       if (this.isFinal || this.signal.aborted || !this.isPausing) throw unsupported();
       this.update({ state: 'paused', completedBytes: this.completedBytes, bytesPerSecond: 0 });
@@ -127,7 +127,10 @@ export abstract class RunningTransfer implements TransferExecution {
     this.openGate();
   }
 
-  /** A transfer that still waits for its turn is started for this, and ends before it has opened anything. */
+  /**
+   * Cancels a transfer. One that still waits for its turn is started for this, and ends before it has opened
+   * anything.
+   */
   async cancel(code?: TransferErrorCode): Promise<void> {
     if (this.isFinal) return;
     this.stop(code ?? 'SFTP_TRANSFER_CANCELED');
@@ -146,7 +149,7 @@ export abstract class RunningTransfer implements TransferExecution {
     Object.assign(this.task, change);
   }
 
-  /** Stands between all steps: ends what was stopped, and holds what is paused. */
+  /** Called between all steps: ends a transfer that was stopped, and holds one that is paused. */
   protected async checkpoint(): Promise<void> {
     this.checkCanceled();
     while (this.isPausing) {
@@ -185,8 +188,8 @@ export abstract class RunningTransfer implements TransferExecution {
   }
 
   /**
-   * Nothing is written over what the person hasn't been asked about. Gives what in a folder has come or changed since, by
-   * the paths there.
+   * Fails rather than write over something that the person hasn't been asked about. For a folder it gives
+   * what has come or changed at the target since, by the paths there.
    */
   protected async checkTarget(): Promise<string[]> {
     const changed = await this.order.checkTarget(this.signal);
@@ -195,8 +198,8 @@ export abstract class RunningTransfer implements TransferExecution {
   }
 
   /**
-   * Begins to count the bytes, perhaps a second time when another way is tried. `completedBytes` came in an earlier
-   * attempt.
+   * Begins to count the bytes, perhaps a second time when another way is tried. `completedBytes` have arrived
+   * in an earlier attempt.
    */
   protected startMoving(totalBytes: number, completedBytes = 0): void {
     this.completedBytes = completedBytes;
@@ -204,7 +207,9 @@ export abstract class RunningTransfer implements TransferExecution {
     this.update({ phase: 'transferring', completedBytes, totalBytes });
   }
 
-  /** Counts bytes of a folder's file that an earlier attempt has moved. They say nothing about the speed. */
+  /**
+   * Counts bytes that an earlier attempt has moved for a file in a folder. They say nothing about the speed.
+   */
   protected countEarlier(bytes: number): void {
     this.completedBytes += bytes;
     this.lastReport.bytes += bytes;
@@ -221,7 +226,7 @@ export abstract class RunningTransfer implements TransferExecution {
   }
 
   private progress(bytes: number): void {
-    // Bytes that were refused on one way are sent, and counted, once more on the next.
+    // Bytes that were refused on one way are sent, and counted, once more on the next one.
     this.completedBytes = Math.min(
       this.completedBytes + bytes,
       this.task.totalBytes ?? Number.POSITIVE_INFINITY,
@@ -246,7 +251,7 @@ export abstract class RunningTransfer implements TransferExecution {
     try {
       this.update({ completedBytes: this.completedBytes, bytesPerSecond: 0 });
     } catch (error) {
-      // A record that can't be stored ends the transfer with the next piece.
+      // If a record can't be stored, the next piece ends the transfer.
       console.error(error);
     }
   }
@@ -261,7 +266,7 @@ export abstract class RunningTransfer implements TransferExecution {
       this.lastReport.at = performance.now();
       watch = setInterval(() => this.lookForSilence(), LOOK_MS).unref();
       const { connection } = this.order;
-      // What has gone for good shows when it is used.
+      // A connection that has gone for good shows that when it is used.
       await this.unlessStopped(connection.untilReached().catch(() => {}));
       await this.unlessStopped(connection.settle());
       // From here on only `transfer` looks for a cancel: one that comes after all is done changes nothing.
@@ -285,10 +290,12 @@ export abstract class RunningTransfer implements TransferExecution {
     }
   }
 
-  /** Waits for the next line, over which another attempt goes on. Gives what this one ends with. */
+  /**
+   * Waits for the next line, over which another attempt goes on. Gives the code with which this attempt ends.
+   */
   private async outlastSilence(code: TransferErrorCode): Promise<TransferErrorCode> {
     this.endedAt = Date.now();
-    // The piece that failed has let a paused transfer go on. The next attempt, too, waits for the person.
+    // The piece that failed has let a paused transfer go on. The next attempt, too, must wait for the person.
     this.isPausing = this.task.state === 'paused';
     try {
       this.update({ completedBytes: this.completedBytes, bytesPerSecond: 0 });
@@ -301,7 +308,7 @@ export abstract class RunningTransfer implements TransferExecution {
     }
   }
 
-  /** The list tells that the transfer waits for the server, and others get its turn. */
+  /** Tells the list whether the transfer waits for the server. While it does, others get its turn. */
   private lookForSilence(): void {
     const { isSilent } = this;
     if (isSilent === this.isWaiting || this.isFinal) return;
@@ -311,8 +318,8 @@ export abstract class RunningTransfer implements TransferExecution {
   }
 
   /**
-   * Whether another attempt may go on with what has arrived: only the line or the program has ended, and nobody has
-   * said no.
+   * Tells whether another attempt may go on with what has arrived: only the line or the program has ended,
+   * and nobody has said no.
    */
   protected maySurvive(error: unknown): boolean {
     return END_STATES[this.codeOf(error)] === 'unknown';
@@ -336,8 +343,8 @@ export abstract class RunningTransfer implements TransferExecution {
     failedFile?: string,
   ): TransferReport {
     const state = errorCode ? (END_STATES[errorCode] ?? 'failed') : 'completed';
-    // A completed transfer has moved all of it: files of a folder in use may be longer or shorter than when they were
-    // listed.
+    // A completed transfer has moved everything, though files of a folder in use may be longer or shorter
+    // than when they were listed.
     const completedBytes = errorCode ? this.completedBytes : (this.task.totalBytes ?? this.completedBytes);
     const end = {
       state,
@@ -347,7 +354,7 @@ export abstract class RunningTransfer implements TransferExecution {
       completedBytes,
       bytesPerSecond: 0,
     };
-    // A failed attempt leaves the list as it was, so that the next one takes the same files.
+    // A failed attempt leaves the list of files as it was, so that the next one takes the same files.
     const told = errorCode ? {} : { leftOut: this.leftOut.record };
     return { ...end, errorCode, ...told, ...(failedFile !== undefined && { failedFile }) };
   }

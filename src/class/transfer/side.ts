@@ -14,12 +14,12 @@ export type Look = 'itself' | 'through links';
 export interface Node {
   kind: NodeKind;
   metadata: NodeMetadata;
-  /** When it was last changed, in milliseconds since 1970; infinity where nobody can tell. */
+  /** When the node was last changed, in milliseconds since 1970; infinity where nobody can tell. */
   changed: number;
   /** Tells whether a directory is still the same one, whatever has happened in it. */
   identity: (number | null)[];
   isLink: boolean;
-  /** The line in the list of its folder; only over FTP. */
+  /** The node's line in the list of its folder; only over FTP. */
   listed?: string | undefined;
 }
 
@@ -49,14 +49,14 @@ export abstract class Side {
     return localPaths(this.platform);
   }
 
-  /** What is at the path or, "through links", where that leads; null only when there is nothing. */
+  /** Gives what is at the path or, "through links", where that leads; null only when there is nothing. */
   find(path: string, how: Look = 'itself'): Promise<Node | null> {
     return this.step(() => this.look(path, how)).catch(nullWhenMissing);
   }
 
   abstract realPath(path: string): Promise<string>;
   abstract readLink(path: string): Promise<string>;
-  /** For reading a file piece by piece. */
+  /** Reads a file piece by piece. */
   abstract piecesOf(path: string): ReadPiece;
   protected abstract look(path: string, how: Look): Promise<Node>;
 
@@ -65,7 +65,7 @@ export abstract class Side {
     try {
       return await work();
     } finally {
-      // A session that has gone is the reason of whatever else went wrong.
+      // If the session has gone, that is the reason of whatever else went wrong.
       this.assertCurrent();
     }
   }

@@ -20,8 +20,8 @@ import type {
 const PACKED_AT_ONCE = 300;
 
 /**
- * Which open session belongs to which source. A saved host that has been pointed elsewhere since is another
- * server, so its connection loses the source.
+ * Tells which source an open session belongs to. A saved host that has been pointed elsewhere since is
+ * another server, so its connection loses the source.
  */
 export class TransferSources {
   private readonly links = new Map<TransferConnection, string>();
@@ -42,19 +42,22 @@ export class TransferSources {
     return { ...source, connectedTermIds: this.connectedTermIds(source.sourceId) };
   }
 
-  /** The source of a connection; undefined while its server has no history. Looking makes none. */
+  /**
+   * Gives the source of a connection; undefined while its server has no history. Unlike `ensure`, this never
+   * makes one.
+   */
   find(connection: TransferConnection): TransferSource | undefined {
     return this.link(connection, false);
   }
 
-  /** The first transfer of a server makes its source. */
+  /** Gives the source of a connection. The first transfer with a server makes its source. */
   ensure(connection: TransferConnection): TransferSource {
     const source = this.link(connection, true);
     if (!source) throw new TransferError('SFTP_TRANSFER_DISCONNECTED');
     return source;
   }
 
-  /** An open session with a task's own server: the one that is named, or any. */
+  /** Gives an open session with a task's own server: the one that is named, or any. */
   requireConnection(sourceId: string, termId?: unknown): TransferConnection {
     if (termId === undefined || termId === null) {
       const connection = this.connectionOf(sourceId);
@@ -102,8 +105,8 @@ export class TransferSources {
   }
 
   /**
-   * Finds the source that the page asks for; null while its server has no history. Connects to nobody, and takes no
-   * address from the page.
+   * Finds the source that the page asks for; null while its server has no history. No connection is opened
+   * for this, and no address is taken from the page.
    */
   async resolve(query: unknown): Promise<TransferSourceView | null> {
     const { termId, connectionKey, serverId } = parseQuery(query);
@@ -194,7 +197,7 @@ export class TransferSources {
     this.refresh(sourceId);
   }
 
-  /** Tells the page what can be done about the tasks, which changes with the open connections. */
+  /** Tells the page anew what can be done about the tasks, which changes with the open connections. */
   private refresh(sourceId: string): void {
     this.history()
       .refresh(sourceId)
@@ -204,7 +207,9 @@ export class TransferSources {
   }
 }
 
-/** The session belongs to another server, or is gone: no fault, since another one may fit. */
+/**
+ * The session belongs to another server, or has gone. That is no failure while others are being looked at.
+ */
 function isNoMatch(error: unknown): boolean {
   return ['SFTP_TRANSFER_SOURCE_MISMATCH', 'SFTP_TRANSFER_DISCONNECTED'].includes(transferErrorCode(error));
 }

@@ -5,7 +5,7 @@ import type { NodeKind } from './node_kind';
 interface StandingFacts {
   kind: NodeKind;
   metadata: NodeMetadata;
-  /** Where it leads, if it is a link. */
+  /** The path that it holds, if it is a link. */
   link: string | null;
 }
 
@@ -14,12 +14,12 @@ const digestOf = (path: string, { kind, metadata, link }: StandingFacts) =>
     .update(JSON.stringify([path, kind, metadata, link]))
     .digest();
 
-/** So much is enough to tell one from all others. */
+/** So many bytes of a digest are enough to tell it from all others. */
 const shortened = (digest: Buffer) => digest.toString('latin1', 0, 12);
 
-/** What stands in a folder in the way of something that goes there, each thing as it was when somebody looked. */
+/** The files in a folder that are in the way of others that go there, each as it was when somebody looked. */
 export class StandingFiles {
-  /** A digest of each thing, by its path in the folder. */
+  /** A digest of each file's facts, by its path in the folder. */
   private readonly digests = new Map<string, string>();
   /** The sum of all digests: their order makes no difference to it. */
   private sum = 0n;
@@ -30,18 +30,18 @@ export class StandingFiles {
     this.sum = BigInt.asUintN(256, this.sum + BigInt(`0x${digest.toString('hex')}`));
   }
 
-  /** Whether this stood there already, just as it is. */
+  /** Tells whether a file was there already, just as it is now. */
   has(path: string, facts: StandingFacts): boolean {
     return this.digests.get(path) === shortened(digestOf(path, facts));
   }
 
-  /** What has come or changed since somebody else looked, by its path in the folder. */
+  /** The paths of the files that have come or changed since `earlier`. */
   newerThan(earlier: StandingFiles): string[] {
     const isNew = ([path, digest]: [string, string]) => earlier.digests.get(path) !== digest;
     return [...this.digests].filter(isNew).map(([path]) => path);
   }
 
-  /** Differs as soon as anything does. */
+  /** A text that differs as soon as any of the files does. */
   toString(): string {
     return `${this.digests.size}:${this.sum.toString(16)}`;
   }

@@ -1,4 +1,4 @@
-/** What the history of file transfers looks like on the disk, and the rules without which nothing gets there. */
+/** The form in which the history of file transfers is stored, and the rules that every record has to obey. */
 import { createHash } from 'node:crypto';
 import { posix } from 'node:path';
 import { isSha256 } from '../../common/digest';
@@ -21,7 +21,7 @@ import {
 
 export interface SftpTransferState {
   schemaVersion: 1;
-  /** Grows with every change. */
+  /** The number of the last change. */
   revision: number;
   sources: TransferSource[];
   tasks: TransferTask[];
@@ -31,13 +31,13 @@ export const MAX_SOURCES = 1000;
 /** A record keeps so many of the last attempts. */
 export const MAX_PREVIOUS_ATTEMPTS = 8;
 export const MAX_LABEL_LENGTH = 256;
-/** Of a longer path only the end is kept, which says more. */
+/** Only the end of a longer path is kept, which says more. */
 export const MAX_FAILED_FILE_LENGTH = 128;
 const MAX_AGREEMENT_LENGTH = 22;
 
 const ACTIVE: readonly TransferTaskState[] = ['queued', 'running', 'paused'];
 
-/** Whether a task waits, runs or rests. All others have ended. */
+/** Tells whether a task waits, runs or rests. All others have ended. */
 export const isActive = ({ state }: TransferTask): boolean => ACTIVE.includes(state);
 
 /**
@@ -47,25 +47,28 @@ export const isActive = ({ state }: TransferTask): boolean => ACTIVE.includes(st
 export const AGREED_BEFOREHAND = 'beforehand';
 
 /**
- * The same agreement for one file, with what its folder's list said of it. The time alone won't do: a server's clock
- * may be wrong, and a copy keep its time.
+ * The same agreement for one file, with the file's line in the list of its folder. The time alone wouldn't
+ * do: a server's clock may be wrong, and a copy may keep its time.
  */
 export const agreedOnListed = (listed: string): string =>
   `${AGREED_BEFOREHAND} ${digestOf(listed)}`.slice(0, MAX_AGREEMENT_LENGTH);
 
 const digestOf = (text: string) => createHash('sha256').update(text).digest('base64url');
 
-/** Differs as soon as the target does, or anything in the way there; undefined where there is none. */
+/**
+ * The person's agreement to replace a target. It differs as soon as the target does, or anything in the way
+ * there; undefined where nothing is replaced.
+ */
 export function agreementOn({ conflict, stamp, standing }: TransferInspection): { agreement?: string } {
   if (!conflict) return {};
   return { agreement: digestOf(`${stamp}${standing ?? ''}`).slice(0, MAX_AGREEMENT_LENGTH) };
 }
 
-/** Whether a task has ended without moving all that it was to move. */
+/** Tells whether a task has ended without moving all that it was to move. */
 export const mayBeRetried = (task: TransferTask): boolean =>
   !isActive(task) && (task.state !== 'completed' || task.leftOut !== undefined);
 
-/** Whether nobody waits for a task any more, so that it may be forgotten. */
+/** Tells whether nobody waits for a task any more, so that it may be forgotten. */
 export function isTransferHistory(task: TransferTask): boolean {
   return !isActive(task) && (task.state !== 'unknown' || !task.tracking);
 }
@@ -203,7 +206,7 @@ function parsePreviousAttempt(input: unknown): PreviousAttempt {
   };
 }
 
-/** Checks what the members of a record say of each other. */
+/** Checks that the members of a record don't contradict each other. */
 function requireSense(task: TransferTask): void {
   const { attempt, state, completedBytes, totalBytes, previousAttempts } = task;
   ensure(previousAttempts.length === Math.min(attempt - 1, MAX_PREVIOUS_ATTEMPTS));

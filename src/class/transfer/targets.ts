@@ -1,4 +1,6 @@
-/** Where a transfer writes. The directory and the name come from outside; the whole path never does. */
+/**
+ * Works out where a transfer writes. The directory and the name come from outside; the whole path never does.
+ */
 import { posix, win32 } from 'node:path';
 import { TransferError } from '../../common/transfer_error';
 import { localFilePathKey, normalizeLocalFilePath, requireLocalFileName } from '../../local/path';
@@ -6,10 +8,10 @@ import { transferText } from './requests';
 
 const MAX_NAME_LENGTH = 256;
 
-/** How this machine, or the one that `platform` names, takes paths apart. */
+/** The rules for paths on this machine, or on the one that `platform` names. */
 export const localPaths = (platform: string) => (platform === 'win32' ? win32 : posix);
 
-/** The one name that a path ends with. */
+/** Gives the name that a path ends with. */
 export function requireLeaf(path: string, paths: typeof posix): string {
   const leaf = transferText(paths.basename(path), MAX_NAME_LENGTH);
   if (leaf === '.' || leaf === '..') throw invalid();
@@ -40,12 +42,12 @@ export function resolveSftpDownloadTarget(
     if (localFilePathKey(paths.dirname(target), platform) === localFilePathKey(parent, platform))
       return target;
   } catch {
-    // Which of the rules it breaks is nobody's business.
+    // The caller isn't told which of the rules the name breaks.
   }
   throw invalid();
 }
 
-/** The same text for each spelling of one local file. */
+/** Gives the same text for each spelling of one local file. */
 export function normalizeLocalTransferClaimTarget(path: string, platform: string = process.platform): string {
   if (platform !== 'win32') return posix.resolve(path);
   return win32

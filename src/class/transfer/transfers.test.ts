@@ -69,7 +69,7 @@ async function open(connectionKey?: string, to = server): Promise<SftpSession> {
 /** The code of a failure, or "ok". */
 const outcome = (work: Promise<unknown>) => work.then(() => 'ok', transferErrorCode);
 
-/** As the page last heard. */
+/** The tasks as the page last heard of them. */
 function tasks(): TransferTaskDto[] {
   const heard = new Map<string, TransferTaskDto>();
   for (const event of handles.events('sftp_transfer')) {
@@ -142,7 +142,7 @@ test('what has changed since the question is left alone, and an answer to a new 
   const { token: beforeRewrite } = await ask();
   write(remote, { file: 'new' });
   expect(await download(beforeRewrite)).toBe('SFTP_TRANSFER_SOURCE_CHANGED');
-  // As a log does.
+  // The file gets longer, as a log does.
   const { token: beforeMore } = await ask();
   appendFileSync(theirs, ' and more');
   expect(await download(beforeMore)).toBe('ok');
@@ -190,7 +190,7 @@ test('a paused download keeps its target to itself; canceled, it can be tried ag
   const control = (action: TransferAction, changes = {}) =>
     transfers().control.control({ ...task, action, ...changes });
   expect(await control('pause')).toMatchObject({ state: 'paused', capabilities: { resume: true } });
-  // Whoever sends it once more with others gets those.
+  // When the file is sent once more together with others, only the others go.
   const [other = ''] = write(remote, { other: '' });
   expect(await transfers().batches.checkDownload(session.id, local, [theirs, other])).toMatchObject({
     conflicts: [{ remotePath: other }],
@@ -269,7 +269,7 @@ test('five run at a time; whoever still waits can be canceled at once, also whil
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => ++now);
   await transfers().batches.upload(session.id, remote, files, 2);
   clock.mockRestore();
-  // Lists go by it, and would turn the files around.
+  // Lists are sorted by this time, and would otherwise turn the files around.
   expect(new Set(tasks().map(({ createdAt }) => createdAt)).size).toBe(1);
   server.freeze();
   try {
@@ -300,7 +300,7 @@ test('one that rests gives its place to whoever waits', async () => {
   expect(await transfers().control.control({ ...first, action: 'resume' })).toMatchObject({
     state: 'running',
   });
-  // One or another may have come to its end meanwhile.
+  // Some of the transfers may have come to their end meanwhile.
   await Promise.allSettled(tasks().map((task) => transfers().control.control({ ...task, action: 'cancel' })));
 });
 
@@ -336,7 +336,7 @@ test('after a lost line, what had begun is unknown and the rest is free; all is 
   await Promise.all([transfers().retries.retrySeveral(again), transfers().retries.retrySeveral(again)]);
   await until(() => expect(tasks().filter(({ state }) => state === 'completed')).toHaveLength(11));
   expect(readdirSync(remote).sort()).toEqual(names.slice(0, -1).sort());
-  // Nobody else needs it.
+  // The connection has ended, since nobody else needs it.
   await until(() =>
     expect(
       sftpSessions()
@@ -462,7 +462,7 @@ test('an old file that looks like the new one at both ends is not taken for it a
   const left = await ended();
   expect(left).toMatchObject([{ state: 'unknown' }]);
   const check = await transfers().retries.prepareSeveral({ tasks: left });
-  // The person has agreed already.
+  // No question: the person has agreed to replace the file already.
   expect(check.conflicts).toMatchObject([{ conflict: false }]);
   const taskIds = left.map(({ taskId }) => taskId);
   await transfers().retries.retrySeveral({ token: check.token, allowOverwrite: false, taskIds });
@@ -474,7 +474,7 @@ test.runIf(canMount())(
   'where a server has no room for both, only a retry writes over the old file',
   async () => {
     const disk = smallDisk('8m');
-    // It sees the disks that were there when it started.
+    // A server sees the disks that were there when it started.
     const full = await startSshServer();
     const { id } = await open(undefined, full);
     const [mine, theirs] = [join(local, 'file'), join(disk.path, 'file')];
@@ -565,7 +565,7 @@ test('looking at a server makes no source for it; sessions under one key share t
   }
 });
 
-// The last one, since there is no way back before the next start.
+// This test comes last, since nothing can be stored again before the next start.
 test('once their state can’t be stored, all transfers stop and no other begins', async () => {
   const files = write(remote, { one: '', two: '' });
   for (const file of files) truncateSync(file, 2 ** 36);

@@ -8,10 +8,10 @@ import { TransferRetries } from './retries';
 import { TransferSources } from './sources';
 import type { TransferEvent } from './types';
 
-/** The file transfers over SSH and FTP. They end with their sessions, which know when to end. */
+/** The file transfers over SSH and FTP. They end with their sessions, so nothing else has to close them. */
 export const transfers = lazy(() => {
   let isOpen = false;
-  // A history that can't be read is opened again by whoever needs it next.
+  // A history that can't be read is opened again at the next request.
   const history = lazy((): TransferHistory => {
     isOpen = true;
     const publish = (event: TransferEvent) => {
@@ -30,7 +30,7 @@ export const transfers = lazy(() => {
   const control = new TransferControl(history, sources, queue);
   const retries = new TransferRetries(history, sources, queue, (task) => control.view(task));
 
-  /** Reads the history soon after the start, so that whoever opens the list first waits for little. */
+  /** Reads the history soon after the start, so that the first look at the list takes little time. */
   const readAhead = async () => {
     if (!isOpen) await readTransfersAhead();
   };

@@ -13,7 +13,10 @@ vi.mock('node:v8', async (original) => ({
 
 const TEN = Array.from({ length: 10 }, (_, at) => `${at}`);
 
-/** Over SSH a folder holds so many pages of ten files; over FTP it is folders all the way down, so many deep. */
+/**
+ * Folders with very much in them: over SSH a folder with so many pages of ten files, over FTP folders within
+ * each other, so many deep.
+ */
 const ways = {
   async SSH(pages: number) {
     const attrs = new RemoteStats({ mode: 0o100644, uid: 0, gid: 0, size: 1, atime: 0, mtime: 0 });

@@ -1,12 +1,12 @@
 import { getHeapStatistics } from 'node:v8';
 import { TransferError } from '../../common/transfer_error';
 
-/** What an entry takes beside its path, as measured with a million of them. */
+/** The memory that an entry takes beside its path, as measured with a million of them. */
 const ENTRY_BYTES = 700;
-/** The other half of the memory is for all else that the program does. */
+/** Half of the memory stays for all else that the program does. */
 const MOST_BYTES = getHeapStatistics().heap_size_limit / 2;
 
-/** Of all folders together that are being looked through or moved. */
+/** The bytes of all folders together that are being looked through or moved. */
 let held = 0;
 
 /**

@@ -1,4 +1,4 @@
-/** What travels between the page, the service and the file transfers over SSH. */
+/** The records that go between the page, the service and the file transfers. */
 import type { TransferErrorCode } from '../../common/transfer_error';
 
 export const TRANSFER_DIRECTIONS = ['upload', 'download'] as const;
@@ -12,13 +12,13 @@ export const TRANSFER_STATES = [
   'completed',
   'failed',
   'canceled',
-  /** Nobody could confirm how it ended. */
+  /** Nobody could confirm how the transfer ended. */
   'unknown',
 ] as const;
 
 export type TransferTaskState = (typeof TRANSFER_STATES)[number];
 
-/** In the order in which a transfer goes through them; only while "transferring" can it pause. */
+/** The phases in the order in which a transfer goes through them. It can pause only while "transferring". */
 export const TRANSFER_PHASES = [
   'queued',
   'preparing',
@@ -30,7 +30,7 @@ export const TRANSFER_PHASES = [
 
 export type TransferPhase = (typeof TRANSFER_PHASES)[number];
 
-/** Names a task as whoever asks last saw it; a retry makes the older name stale. */
+/** Names a task and its attempt. After a retry, a request with the older attempt is refused. */
 export interface TransferIdentity {
   sourceId: string;
   taskId: string;
@@ -45,7 +45,7 @@ export interface TransferSource {
   kind: 'server' | 'adhoc';
   label: string;
   createdAt: number;
-  /** Never leaves the main process. */
+  /** A digest of the server's place, which never leaves the main process. */
   fingerprint: string;
 }
 
@@ -58,13 +58,13 @@ export interface LeftOutFile {
 
 export interface LeftOutRecord {
   count: number;
-  /** The first ones of them, where there are very many. */
+  /** The first of the files, where there are very many. */
   files: LeftOutFile[];
 }
 
 export interface PreviousAttempt {
   attempt: number;
-  /** "completed" but for what it left out. */
+  /** "completed" stands for an attempt that has moved all but what it left out. */
   state: 'completed' | 'failed' | 'canceled' | 'unknown';
   endedAt: number;
   completedBytes: number;
@@ -82,12 +82,12 @@ export interface TransferTask extends TransferIdentity {
   sourcePath: string;
   targetPath: string;
   filename: string;
-  /** Null where it was never recorded. */
+  /** Null where that was never recorded. */
   isDirectory: boolean | null;
   state: TransferTaskState;
   phase: TransferPhase;
   completedBytes: number;
-  /** Null while it isn't known. */
+  /** Null while the size isn't known. */
   totalBytes: number | null;
   bytesPerSecond: number;
   createdAt: number;
@@ -97,11 +97,13 @@ export interface TransferTask extends TransferIdentity {
   errorCode: TransferErrorCode | null;
   /** The file in a folder that was the reason, where one was; its path begins with the folder's name. */
   failedFile?: string | undefined;
-  /** Of a folder: what stayed behind while the rest was moved. An attempt that begins with it takes only that. */
+  /**
+   * For a folder: the files that stayed behind while the rest was moved. The next attempt takes only these.
+   */
   leftOut?: LeftOutRecord | undefined;
   /**
-   * Something stood at the target, and the person has agreed to replace it as it was then, see `agreementOn`; or
-   * `AGREED_BEFOREHAND`, to replace whatever there was, and for one file also `agreedOnListed`.
+   * What the person has agreed to replace, where something was at the target: the target as it was then, see
+   * `agreementOn`; or `AGREED_BEFOREHAND`, for whatever there was, and for one file also `agreedOnListed`.
    */
   agreement?: string;
   /** False once the person has given up an "unknown" task. */
@@ -129,7 +131,7 @@ export interface TransferTaskDto extends TransferTask {
 }
 
 export interface TransferSourceView extends Omit<TransferSource, 'fingerprint'> {
-  /** Its open sessions. */
+  /** The ids of the open sessions with this server. */
   connectedTermIds: string[];
 }
 
@@ -151,14 +153,17 @@ export interface RemovedTransfer {
   revision: number;
 }
 
-/** The revision is the history's after the change; whatever is not newer than what one has is out of date. */
+/**
+ * Tells the page of a change. The revision is the history's after it; an event with an older revision than
+ * the page has is out of date.
+ */
 export type TransferEvent =
   | { type: 'upsert'; sourceId: string; revision: number; task: TransferTaskDto }
   | ({ type: 'removed' } & RemovedTransfer)
   /** The history can't be stored any more, so no transfer goes on. */
   | { type: 'storage-error'; sourceId: ''; revision: number; errorCode: TransferErrorCode };
 
-/** Names a source by at least one of the three. */
+/** Names a source by at least one of the three members. */
 export interface TransferSourceQuery {
   termId?: string;
   connectionKey?: string;
@@ -167,7 +172,10 @@ export interface TransferSourceQuery {
 
 export type TransferAction = 'pause' | 'resume' | 'cancel' | 'stop-tracking';
 
-/** Without a session, any that is open to the task's own server serves. A whole task may stand here. */
+/**
+ * Names a task and perhaps a session. Without a session, any that is open to the task's own server is used. A
+ * whole task may be given here.
+ */
 export interface TransferSessionChoice extends TransferIdentity {
   termId?: string | null;
 }
@@ -194,7 +202,7 @@ export interface TransferRetryPreparation {
 export interface TransferRetryCheck {
   token: string;
   conflicts: { taskId: string; path: string; conflict: boolean }[];
-  /** Those that can't be tried again now, and why. */
+  /** The transfers that can't be tried again now, and why. */
   refused: { taskId: string; errorCode: TransferErrorCode }[];
 }
 
@@ -218,9 +226,9 @@ export interface RefusedPath {
 
 export interface TransferConflictCheck {
   token: string;
-  /** Some file would replace something. */
+  /** Some file would replace another one. */
   inConflict: boolean;
-  /** One for each path that can go, in the order of the request. */
+  /** One entry for each path that can go, in the order of the request. */
   conflicts: TransferConflict[];
   refused: RefusedPath[];
 }

@@ -1,4 +1,4 @@
-/** What the FTP screen sends and fetches goes into the one queue of transfers, and is waited for. */
+/** Puts what the FTP screen sends and fetches into the one queue of transfers, and waits for its end. */
 import { basename, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { Refusal } from '../../../common/errors';
@@ -42,7 +42,8 @@ interface Asked extends TransferItem {
 const LISTED_MS = 10_000;
 
 /**
- * Tells of each path whether its file or folder may replace the one of its name at the target. Without a list each may.
+ * Gives a function that tells whether the file or folder at a path may replace the one of its name at the
+ * target. Without a list each may.
  */
 function agreementsIn(replacing: FtpReplacement[] | undefined): (path: string) => Agreement {
   const agreed = new Map(replacing?.map(({ path, standing }) => [path, standing]));
@@ -64,8 +65,8 @@ export async function upload(
   const directory = fromRoot(remoteDir);
   let list: ReturnType<typeof namesIn> | undefined;
   let listedAt = Number.POSITIVE_INFINITY;
-  // Files whose turn comes at about the same time share one list. If the connection was lost under that, the next file
-  // asks for it anew.
+  // Files whose turn comes at about the same time share one list. If the connection was lost during the
+  // request, the next file asks for the list anew.
   const taken = (line: FtpLine) => {
     const ask = async () => {
       listedAt = Number.POSITIVE_INFINITY;
@@ -118,8 +119,8 @@ export async function download(
 }
 
 /**
- * Ends all uploads or all downloads of a session. Those that go over connections of their own outlive the session's,
- * and are ended all the same.
+ * Ends all uploads or all downloads of a session. Transfers over connections of their own outlive the
+ * session's connection, and are ended all the same.
  */
 export function cancelTransfers(ftpId: string, direction: TransferDirection): void {
   if (!transfers().queue.cancel(ftpId, direction)) ftpSessions().get(ftpId);
@@ -140,9 +141,12 @@ const after = (earlier: Promise<void> | undefined, item: MovedItem): MovedItem =
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
 const isOneLine = (path: string) => !/[\0-\x1f\x7f]/.test(path);
 
-/** One item that fails ends none of the others. The person is told the first failure. */
+/**
+ * Queues the items and waits for their end. One that fails ends none of the others. The person is told the
+ * first failure.
+ */
 async function runBatch(session: FtpSession, direction: TransferDirection, asked: Asked[]): Promise<void> {
-  // The record of a transfer takes paths of one line only.
+  // The record of a transfer takes only paths of one line.
   const odd = asked.filter(({ sourcePath, targetPath }) => !isOneLine(sourcePath) || !isOneLine(targetPath));
   const paths = sayNames(odd.map(({ filename }) => filename));
   if (paths) throw new Refusal(say('FTP_NAMES_WITH_BREAKS', { paths }));

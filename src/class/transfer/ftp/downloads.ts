@@ -36,18 +36,21 @@ import {
 } from './moved_item';
 import type { SkippedFiles } from './skipped_files';
 
-/** So much of a file is written to the disk at once, which takes few large pieces faster than many small ones. */
+/**
+ * So much of a file is written to the disk at once, since a disk takes few large pieces faster than many
+ * small ones.
+ */
 const PIECE_BYTES = 1024 * 1024;
 const NOTE_EVERY_MS = 1000;
-/** Up to this size a file isn't watched for changes while it is fetched: that takes too short a time. */
+/** Up to this size a file isn't watched for changes while it is fetched, since that takes so little time. */
 const SMALL_BYTES = 256 * 1024;
-/** What disks answer to a name that they can't hold. Some say that there is no such file. */
+/** The errors of disks for a name that they can't hold. Some say that there is no such file. */
 const REFUSED_NAME = ['EINVAL', 'EILSEQ', 'ENAMETOOLONG', 'ENOENT'];
 
 /** The reply to a request for a file that this login may not read. */
 const NO_ACCESS = 550;
 
-/** The paths that the download has filled here so far, by the same paths without their case. */
+/** The paths that the download has filled here so far. The key is the same path without its case. */
 type Made = Map<string, string>;
 
 interface FetchOptions extends MoveOptions {
@@ -55,7 +58,7 @@ interface FetchOptions extends MoveOptions {
   skipped: SkippedFiles;
 }
 
-/** Asks for the folder to download to, and says which names are taken there. */
+/** Asks for the folder to download to, and tells which names are taken there. */
 export async function chooseDownload(ftpId: string, remotes: FtpRemoteItem[]): Promise<FtpDownloadCheck> {
   ftpSessions().get(ftpId);
   requireItems(remotes);
@@ -167,7 +170,8 @@ async function fetchFolder(
       if (!isClosed(error)) throw error;
       return options.skipped.add('FTP_FILES_REFUSED', file.path);
     }
-    // By this time a retry knows which version has arrived. If it can't be set, the retry fetches the file once more.
+    // This time tells a retry which version has arrived. If it can't be set, the retry fetches the file once
+    // more.
     const { changed } = file;
     if (changed < Date.now()) await utimes(systemPath(inner), changed / 1000, changed / 1000).catch(() => {});
     const here = await findItself(inner);
@@ -181,7 +185,10 @@ async function fetchFolder(
   }
 }
 
-/** What an earlier attempt has fetched, and somebody has changed since, is theirs. */
+/**
+ * Tells what to do with a file. One that an earlier attempt has fetched, and somebody has changed since, is
+ * theirs and stays.
+ */
 async function stateOf(
   session: FtpLine,
   { path, size, changed }: FoundFile,
@@ -190,7 +197,7 @@ async function stateOf(
 ): Promise<'fetched' | 'theirs' | 'to fetch'> {
   const here = await findItself(file);
   if (!here) return 'to fetch';
-  // The time of the content may have come along from elsewhere. The other one tells when the file was put here.
+  // The time of the content may have come along from elsewhere. `ctimeMs` tells when the file was put here.
   const isNew = here.ctimeMs > begunAt && here.ctimeMs <= Date.now();
   if (!earlier) return isNew ? 'theirs' : 'to fetch';
   const { since, until, asked, seen } = earlier;
@@ -203,9 +210,9 @@ async function stateOf(
   } else {
     if (isNew) return 'theirs';
     if (here.ctimeMs < since || (changedHere > until && asked > until)) return 'to fetch';
-    // The time has to be the very one that the server lists, since its clock may be far behind.
+    // The time has to be exactly the one that the server lists, since the server's clock may be far behind.
     const isAlike = here.size === size && Math.floor(here.mtimeMs / 1000) === Math.floor(changed / 1000);
-    // An earlier run of the program may have fetched a version that the server has no more.
+    // An earlier run of the program may have fetched a version that the server no longer has.
     const mayBeOlder = !arrived.isWhole && changed >= since;
     if (!here.isFile() || !isAlike) return here.ctimeMs <= seen || mayBeOlder ? 'to fetch' : 'theirs';
     if (arrived.isWhole) return 'to fetch';
@@ -215,8 +222,8 @@ async function stateOf(
 }
 
 /**
- * Fetches one file. What it replaces stays as it is until the new one is whole, which then keeps all but its content. A
- * link is replaced itself, and not what it leads to.
+ * Fetches one file. The file that it replaces stays as it is until the new one is whole, and then keeps all
+ * but its content. A link is replaced itself, and not what it leads to.
  */
 async function fetchFile(
   session: FtpLine,
@@ -228,10 +235,11 @@ async function fetchFile(
   if (options.progress) options.progress.fileName = path;
   const replaced = await findItself(file);
   if (replaced?.isDirectory()) throw new Refusal(say('LOCAL_FOLDER_IN_THE_WAY', { path: file }));
-  // A protected file is refused. By itself the system would let it be replaced, since that is a change to its folder.
+  // A protected file isn't replaced. The system alone would allow it, since that is a change to the file's
+  // folder.
   if (replaced?.isFile()) await access(systemPath(file), constants.W_OK);
-  // Only if the server tells when the file was changed can a later attempt go on with it: otherwise that might get the
-  // end of another version.
+  // A later attempt can go on with the file only if the server tells when the file was changed: otherwise the
+  // rest might come from another version.
   const isLarge = size > COPIED_BYTES;
   const modified = size > SMALL_BYTES && (await session.inTurn((commands) => commands.modifiedAt(path)));
   const part =
@@ -254,7 +262,7 @@ async function fetchFile(
     let isAgain = false;
     const receive = async (commands: FtpCommands) => {
       if (isAgain) {
-        // The end of what a lost connection has brought may still be on its way to the disk.
+        // The last bytes that a lost connection has brought may still be on their way to the disk.
         stream.destroy();
         if (!stream.closed) await new Promise<void>((done) => stream.once('close', () => done()));
         start = modified ? start + stream.bytesWritten : 0;
@@ -296,7 +304,7 @@ async function openBeside(
   return stream;
 }
 
-/** Notes how much has arrived, once that is on the disk: after a power cut nothing else is there. */
+/** Notes how much has arrived, once it is on the disk: after a power cut nothing else is there. */
 function noteArrived(stream: WriteStream & { fd?: number }, done: number, part: KeptPart): void {
   const arrived = done + stream.bytesWritten;
   if (typeof stream.fd !== 'number') return;
@@ -306,8 +314,8 @@ function noteArrived(stream: WriteStream & { fd?: number }, done: number, part: 
 }
 
 /**
- * False where `name`, which gives something here its name, fails because the disk can't hold that: a memory stick takes
- * no ":". The folder `near` has to be there.
+ * Runs `name`, which gives something here its name. Gives false where the disk can't hold that name: a memory
+ * stick takes no ":". The folder `near` has to exist.
  */
 async function takesName(name: () => Promise<unknown>, near: string): Promise<boolean> {
   try {
@@ -321,8 +329,8 @@ async function takesName(name: () => Promise<unknown>, near: string): Promise<bo
 }
 
 /**
- * Refuses a link in the place of a folder: what it leads to is no part of the folder that the person has agreed to
- * change.
+ * Refuses a link in the place of a folder: what the link leads to is no part of the folder that the person
+ * has agreed to change.
  */
 async function requireFolder(path: string, error: unknown): Promise<void> {
   const found = await findItself(path);
@@ -331,8 +339,8 @@ async function requireFolder(path: string, error: unknown): Promise<void> {
 }
 
 /**
- * Where a file or folder of the server goes on this machine. Undefined, and left out, where its name can't be had
- * there.
+ * Gives the path on this machine for a file or folder of the server. Undefined where its name is impossible
+ * here; it is then left out.
  */
 async function localPathOf(
   remote: string,
@@ -349,8 +357,9 @@ async function localPathOf(
 }
 
 /**
- * Whether a file would replace another one of the same download. Many folders take "README" for "readme", which a
- * server can hold both. The folder itself tells, since on any system there are some of either kind.
+ * Tells whether a file would replace another one of the same download. Many folders take "README" for
+ * "readme", while a server can hold both. The folder itself is asked, since every system has folders of
+ * either kind.
  */
 async function replacesOwn(path: string, made: Made): Promise<boolean> {
   const alike = withoutCase(path);
@@ -369,8 +378,8 @@ const namesIn = async (folder: string) =>
   (await readdir(systemPath(folder), { encoding: 'buffer' })).map(textOfPath);
 
 /**
- * What has this path itself. Undefined where there is nothing, and also where it can't be looked at: the download then
- * fails by itself, and tells why.
+ * Describes what has this path itself. Undefined where there is nothing, and also where it can't be looked
+ * at: the download then fails by itself, and tells why.
  */
 const findItself = (path: string) => lstat(systemPath(path)).catch(() => undefined);
 

@@ -8,7 +8,7 @@ export type FoundFile = Pick<FolderEntry, 'path' | 'size' | 'rights' | 'changed'
 
 export interface FolderTree {
   path: string;
-  /** Like the bits of a mode; undefined where a server tells none. */
+  /** The folder's rights as the bits of a mode; undefined where a server tells none. */
   rights: number | undefined;
   files: FoundFile[];
   folders: FolderTree[];
@@ -21,26 +21,26 @@ export interface FolderEntry {
   rights: number | undefined;
   size: number;
   /**
-   * When it was changed last, in milliseconds since 1970 by the clock of the machine that it is on. Infinity where
-   * nobody can tell.
+   * When the entry was changed last, in milliseconds since 1970 by the clock of the machine that it is on.
+   * Infinity where nobody can tell.
    */
   changed: number;
   isFile: boolean;
   isDirectory: boolean;
 }
 
-/** The side that a folder comes from. */
+/** How the folder is read, on the side that it comes from. */
 export interface FolderSource {
-  /** Counts what is remembered of the folder. */
+  /** Counts the memory that the folder's entries take. */
   memory: TreeMemory;
   list(path: string): Promise<FolderEntry[]>;
-  /** Why a folder in it can't be listed, where the rest can all the same be moved. */
+  /** The reason why an inner folder can't be listed; undefined where the rest can't be moved either. */
   reasonIn(error: unknown): Reason | undefined;
 }
 
 /**
- * All that there is to move of a folder. Links are left out: they may lead out of the folder, or round in
- * circles.
+ * Reads all that there is to move of a folder. Links are left out: they may lead out of the folder, or round
+ * in circles.
  */
 export async function readTree(
   { path, rights }: Pick<FolderEntry, 'path' | 'rights'>,
@@ -54,7 +54,7 @@ export async function readTree(
   const tree: FolderTree = { path, rights, files: [], folders: [], bytes: 0 };
   for (const entry of await source.list(path)) {
     source.memory.add(entry.path);
-    // A command is one line, so that no server can be asked for a name with the end of a line.
+    // A command is one line, so no server can be asked for a name with a line break.
     if (/[\r\n]/.test(basename(entry.path))) skipped.add('FTP_NAMES_WITH_BREAKS', entry.path);
     else if (entry.isFile) {
       const { path, size, rights, changed } = entry;

@@ -1,4 +1,4 @@
-/** How a folder of this machine goes to a server, file by file. */
+/** Sends a folder of this machine to a server, file by file. */
 import { basename, join, posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
 import { eachAtOnce } from '../../../common/each_at_once';
@@ -22,8 +22,8 @@ import type { SkippedFiles } from './skipped_files';
 import { isNotTaken, requireFolderOf, type Standing, storeLocal } from './store_local';
 
 /**
- * So many new files are noted at once before they are sent. One by one that would take a tenth of the time of sending
- * them.
+ * So many new files are noted at once before they are sent. Noting them one by one would take a tenth of the
+ * time of sending them.
  */
 const NOTED_AT_ONCE = 1000;
 
@@ -61,16 +61,16 @@ export async function storeFolder(
 
 /** Sends the files and folders of one folder, which exists on the server. */
 class FolderUpload {
-  /** How many bytes of each file were sent, by its name. */
+  /** How many bytes of each file were sent, by the file's name. */
   private readonly sent = new Map<string, number>();
   /** Paths on the server that hold only a part of a new file, which could not be removed. */
   private readonly remaining = new Set<string>();
-  /** A part of a file that remains: of several failures this is the one to tell. */
+  /** The failure that has left a part of a file behind. Of several failures this is the one to tell. */
   private partRemains: PartRemains | undefined;
   private readonly alike = new AlikeNames();
-  /** By so many milliseconds the server's clock runs ahead of this machine's. */
+  /** So many milliseconds the server's clock runs ahead of this machine's. */
   private clockAhead = 0;
-  /** The server has refused a new file in this folder, and would refuse each. */
+  /** The server has refused a new file in this folder, and would refuse each one. */
   private takesNone = false;
 
   constructor(
@@ -96,8 +96,8 @@ class FolderUpload {
           throw this.partRemains ?? error;
         });
       };
-      // Where others have files, a name may be noted as a new file's only if it is free, which turns out when that file
-      // is sent.
+      // In a folder that existed before, a name may be noted as a new file's only if it is free, which turns
+      // out when that file is sent.
       await (standing
         ? storeSome()
         : whileNoted(line.place, smallFiles(folder.path, target, some), storeSome, this.remaining));
@@ -109,7 +109,10 @@ class FolderUpload {
     }
   }
 
-  /** The files that are to be sent. What an earlier attempt has sent and somebody has changed since is theirs. */
+  /**
+   * Finds the files that are to be sent. One that an earlier attempt has sent, and somebody has changed
+   * since, is theirs and stays.
+   */
   private async findMissing(): Promise<FoundFile[]> {
     const { line, target, standing, options } = this;
     const { files } = this.folder;
@@ -137,7 +140,10 @@ class FolderUpload {
     return missing;
   }
 
-  /** What stands under the name of a file. `time` is when it was changed last, as far as the listing tells. */
+  /**
+   * Tells what is on the server under the name of a file. `time` is when that was changed last, as far as the
+   * listing tells.
+   */
   private async stateOf(
     { path, size, changed }: FoundFile,
     found: FileInfo,
@@ -151,18 +157,18 @@ class FolderUpload {
       const mayBeSent = !arrived.isWhole && changed < since && time >= since && time <= until;
       const isSame = found.isFile && found.size === size;
       if (mayBeSent && isSame) return 'sent';
-      // An earlier run of the program may have sent a version that is no more.
+      // An earlier run of the program may have sent an older version.
       const mayBeOlder = !arrived.isWhole && changed >= since;
       const isAnswered = time > until && asked > until;
       if (isAnswered || mayBeOlder || time - this.clockAhead + MINUTE_MS <= seen) return 'to replace';
       return this.line.inTurn(async (commands) => {
         if (!(await isChangedSince(commands, there, seen))) return 'to replace';
-        // The last file may have arrived without an answer.
+        // The last file may have arrived although its answer was lost.
         if (isSame) return changed < since ? 'sent' : 'to replace';
         return (await compareArrived(commands, there, size, path)) === 'part' ? 'to replace' : 'theirs';
       });
     }
-    // A listing may tell only the minute, in which something may have come after the answer, too.
+    // A listing may tell only the minute, in which a change may have come after the person's answer, too.
     const isNew = () => this.line.inTurn((commands) => isChangedSince(commands, there, asked));
     if (time > until && !(await isNew())) return 'to replace';
     if (!found.isFile || found.size !== sent.size) return 'theirs';
@@ -195,7 +201,10 @@ class FolderUpload {
     attempt.arrived.set(path, { changed, size: content.size });
   }
 
-  /** A file that the server keeps as it is, or a folder that takes no new ones, holds up nothing else. */
+  /**
+   * Waits for one file or folder. One that the server refuses, or that can't take its place there, is left
+   * out and holds up nothing else.
+   */
   private async unlessRefused(path: string, storing: Promise<void>): Promise<void> {
     try {
       await storing;
@@ -213,15 +222,15 @@ class FolderUpload {
   }
 
   /**
-   * Compares the sizes of all files that were sent, in one listing: to ask about each would take as long as to send a
-   * small one.
+   * Compares the sizes of all files that were sent, in one listing: asking about each would take as long as
+   * sending a small one.
    */
   private async requireAllStored(): Promise<void> {
     const { line, target, folder, options } = this;
     const stored = await namesIn(line, target);
     for (const [name, bytes] of this.sent) {
       if ((stored.get(name)?.size ?? -1) >= bytes) continue;
-      // A hidden file isn't listed, and is asked about by its name.
+      // A hidden file isn't listed, so it is asked about by its name.
       const path = posix.join(target, name);
       if (await line.inTurn((commands) => isStored(commands, path, bytes))) continue;
       const source = join(folder.path, name);

@@ -9,8 +9,8 @@ import type { AssertCurrent } from '../execution';
 import { type Look, type Node, type NodeInTree, type RemoteSide, Side } from '../side';
 
 /**
- * The folders that are being listed now, by session. Many files of one folder are looked at together, and share its
- * list.
+ * The lists of folders that are on their way, by session. Many files of one folder are looked at together,
+ * and share its list.
  */
 const listings = new WeakMap<FtpSession, Map<string, Promise<FileInfo[]>>>();
 
@@ -33,7 +33,10 @@ export class FtpSide extends Side implements RemoteSide {
     return (await this.listed(path))?.link ?? '';
   }
 
-  /** FTP gives a file from a position to its end. Of a piece in the middle this gives nothing. */
+  /**
+   * Reads only the beginning and the end of a file: FTP gives a file from a position to its end. For a piece
+   * in the middle this gives nothing.
+   */
   piecesOf(path: string): ReadPiece {
     return (position, length) =>
       this.ask((commands) => commands.read(path, length, '', position).catch(() => Buffer.alloc(0)));

@@ -17,7 +17,10 @@ import type { TransferTaskDto } from '../types';
 
 const { ends, given, told, open, names, handles } = useFtp();
 
-/** Over a line that can be cut, to a connection that is saved. Only through a proxy files go over that line, too. */
+/**
+ * Connects by a saved connection, over a line that can be cut. Only through a proxy the files go over that
+ * line, too.
+ */
 async function connect(bytesPerSecond: number, isProxied = false) {
   const server = await startFtpServer([`local_max_rate=${bytesPerSecond}`]);
   const proxy = isProxied ? await startSocksProxy({}) : undefined;
@@ -39,7 +42,7 @@ async function connect(bytesPerSecond: number, isProxied = false) {
   return { server, line, ftpId, local };
 }
 
-/** As the page last heard, in the order in which they were asked for. */
+/** The tasks as the page last heard of them, in the order in which they were asked for. */
 function tasks(): TransferTaskDto[] {
   const heard = new Map<string, TransferTaskDto>();
   for (const event of handles().events('sftp_transfer')) {
@@ -48,15 +51,17 @@ function tasks(): TransferTaskDto[] {
   return [...heard.values()];
 }
 
-/** `asks` where somebody else has changed what would be replaced. */
+/**
+ * Tries all failed transfers again. `asks` is true where somebody else has changed what would be replaced.
+ */
 async function retryAll(asks = false): Promise<void> {
-  // What was moved has a line of its own, whose end may be heard first.
+  // The transfer has a line of its own, whose end may be heard before that of the connection.
   await until(() => expect(handles().events('ftp')).toHaveLength(1));
   const left = tasks().filter(({ state }) => state !== 'completed');
   const preparing = given(agreeing(Sftp.prepareTransferRetries({ tasks: left })));
   const { token, conflicts, refused } = await preparing;
   expect(refused).toEqual([]);
-  // What the earlier attempt has left there is its own.
+  // Nobody is asked about files that the earlier attempt has left there.
   expect(conflicts.map(({ conflict }) => conflict)).toEqual(left.map(() => asks));
   const taskIds = left.map(({ taskId }) => taskId);
   await given(Sftp.retryTransfers({ token, taskIds, allowOverwrite: true }));
@@ -68,7 +73,7 @@ async function retryAll(asks = false): Promise<void> {
 const commandsIn = (log: string, verb: string) =>
   [...log.matchAll(new RegExp(`"${verb} (.*)"`, 'g'))].map(([, path = '']) => path);
 
-/** Of the server, for each connection over which a file is on its way. */
+/** The ids of the server's processes that have a file on its way now. */
 function movingProcesses(log: string): number[] {
   const last = new Map<number, string>();
   for (const [, process, line = ''] of log.matchAll(/\[pid (\d+)\] (.*)/g)) last.set(Number(process), line);
@@ -115,7 +120,7 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       expect(readFileSync(target, 'utf8')).toBe('old');
       if (isChanged) {
         server.write('file', 'theirs');
-        // As by a clock that is behind.
+        // The file gets an old time, as from a clock that is behind.
         const earlier = new Date(Date.now() - 3_600_000);
         utimesSync(target, earlier, earlier);
       }
@@ -148,7 +153,7 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
           ? FtpOperator.upload(ftpId, to, [source], 1)
           : FtpOperator.download(ftpId, to, [{ path: source, type: 2 }]),
       );
-      // Between two files nothing would be lost.
+      // The line is cut in the middle of a file: between two files nothing would be lost.
       await until(() => {
         expect(tasks()[0]?.completedBytes).toBeGreaterThan(2_000_000);
         expect(server.log().trim().split('\n').at(-1)).toContain('"150 ');
@@ -157,20 +162,20 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       expect(await moved).toContain('服务器结束了连接');
       const before = server.log().length;
       if (changed === 'here') {
-        // As long as before, and surely later, also by a coarse clock.
+        // The other file is as long as before, and surely later, also by a coarse clock.
         const path = join(to, 'site/10');
         writeFileSync(path, Buffer.alloc(200_000, 'theirs'));
         utimesSync(path, new Date(), new Date(Date.now() + 1000));
       }
       if (changed === 'there') {
-        // By a clock that is hours behind.
+        // The file gets its time from a clock that is hours behind.
         const path = server.write('site/10', Buffer.alloc(200_000, 'newer'));
         utimesSync(path, new Date(), new Date(Date.now() - 7_200_000));
       }
       await retryAll(changed === 'here');
       const again = commandsIn(server.log().slice(before), isUpload ? 'STOR' : 'RETR');
       expect(again.length).toBeGreaterThan(0);
-      // Of half of all bytes some belong to files that were on their way.
+      // Half of the bytes had arrived, and some of them belong to files that were on their way.
       expect(again.length).toBeLessThan(15);
       for (const name of names) {
         const content = changed === 'there' && name === '10' ? 'newer' : name;
@@ -191,7 +196,7 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       const isUpload = direction === 'upload';
       const large = randomBytes(3_000_000);
       const pages = ['index.php', 'style.css', 'zoo.html'];
-      // Its turn comes after all files above it.
+      // This file's turn comes after all files above it.
       const last = 'inner/last.html';
       mkdirSync(join(local, 'site/inner'), { recursive: true });
       for (const name of [...pages, last]) {
@@ -210,7 +215,7 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
           : FtpOperator.download(ftpId, to, [{ path: source, type: 2 }]),
       );
       await until(() => expect(texts()).toEqual(['new', 'new', 'new']));
-      // By then the answer to the last one is here, too.
+      // The answer to this request comes after the one to the last file.
       await names(ftpId, server.home);
       const changed = ['index.php', 'zoo.html', last];
       for (const name of changed) writeFileSync(join(to, 'site', name), 'theirs');
@@ -222,11 +227,11 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       expect([...texts(), text(last)]).toEqual(['theirs', 'new', 'theirs', 'theirs']);
       expect(readFileSync(join(to, 'site/large')).equals(large)).toBe(true);
       const errorCode = 'SFTP_TRANSFER_TARGET_CHANGED';
-      // Either may have been found first.
+      // Any of the changed files may have been found first.
       const files = expect.arrayContaining(changed.map((file) => ({ file, errorCode })));
       expect(tasks()).toMatchObject([{ leftOut: { count: 3, files } }]);
 
-      // These alone are asked about, and replaced after a yes.
+      // Only the files that were left out are asked about, and replaced after a yes.
       writeFileSync(join(to, 'site/style.css'), 'theirs');
       const { token, conflicts } = await given(agreeing(Sftp.prepareTransferRetries({ tasks: tasks() })));
       expect(conflicts).toMatchObject([{ conflict: true }]);
@@ -276,7 +281,7 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
     await given(FtpOperator.disconnect(ftpId));
   });
 
-  /** Through a proxy, since the content comes over connections of its own. */
+  /** Connects through a proxy, since the content of files comes over connections of its own. */
   async function connectBySlowLine() {
     const server = await startFtpServer(['local_max_rate=4000000']);
     const proxy = await startSocksProxy({});
@@ -295,7 +300,7 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
     const { server, line, ftpId } = await connectBySlowLine();
     const site = join(handles().userData, 'site');
     mkdirSync(site);
-    // In the order of their names the log comes last.
+    // The log is sent last, since the files go in the order of their names.
     for (let at = 0; at < 9; at += 1) writeFileSync(join(site, `film ${at}`), Buffer.alloc(6_000_000));
     writeFileSync(join(site, 'log'), 'new');
     server.write('site/log', 'old');
@@ -306,7 +311,7 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
     await until(() => expect(tasks()).toMatchObject([{ isWaiting: true }]));
     const log = server.write('site/log', 'old, and more');
     const endHurry = hurryTime();
-    // Whoever only looks at a folder hears that there is no answer.
+    // A person who only looks at a folder hears that there is no answer.
     expect(await told(FtpOperator.list(ftpId, server.home))).toBeTypeOf('string');
     expect(await told(FtpOperator.list(ftpId, server.home))).toBeTypeOf('string');
     endHurry();
@@ -335,14 +340,14 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
     const rested = vi.spyOn(performance, 'now').mockImplementation(() => Date.now());
     expect(await told(FtpOperator.list(ftpId, server.home))).toMatchObject([{ name: 'large' }]);
     rested.mockRestore();
-    // Under a question that has just been asked.
+    // The line is lost while it carries a question that has just been asked.
     line.fallSilent();
     expect(await told(FtpOperator.list(ftpId, server.home))).toMatchObject([{ name: 'large' }]);
 
-    // Under the question which names are taken, which is asked once for several files.
+    // The line is lost during the question which names are taken, which is asked once for several files.
     const several = ['a', 'b', 'c'].map((name) => join(handles().userData, name));
     for (const path of several) writeFileSync(path, path);
-    // Soon after this one its connection is closed.
+    // Soon after this upload its connection is closed.
     expect(await told(FtpOperator.upload(ftpId, server.home, several.slice(0, 1), 0))).toBe(null);
     line.fallSilent();
     expect(await told(FtpOperator.upload(ftpId, server.home, several, 0))).toContain('正在自动继续');
@@ -399,9 +404,9 @@ test.runIf(canRunFtpServer)(
     server.write('site/large', 'theirs');
     const text = (name: string) => readFileSync(join(server.home, 'site', name), 'utf8');
     await until(() => expect(text('small')).toBe('new'));
-    // Shorter than what has arrived, as if that had been cut off.
+    // The new file is shorter than what has arrived, as if the transfer had been cut off.
     server.write('site/small', 'my');
-    // Surely later than the yes, also by a clock of whole seconds.
+    // This change is surely later than the person's yes, also by a clock of whole seconds.
     await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(12_000_000));
     server.write('site/inner/last', 'theirs');
     expect(await moved).toBe(null);
@@ -413,7 +418,7 @@ test.runIf(canRunFtpServer)(
     ]);
     const { token, conflicts } = await given(Sftp.prepareTransferRetries({ tasks: tasks() }));
     expect(conflicts).toMatchObject([{ conflict: true }]);
-    // It may be a log, which never stands still.
+    // A file may change again before the retry, as a log does all the time.
     server.write('site/large', 'theirs, and more');
     const taskIds = tasks().map(({ taskId }) => taskId);
     await given(Sftp.retryTransfers({ token, taskIds, allowOverwrite: true }));
@@ -434,7 +439,7 @@ test.runIf(canRunFtpServer)(
     for (const source of sources) writeFileSync(source, Buffer.alloc(20_000_000));
     const sent = told(FtpOperator.upload(ftpId, server.home, sources, 0));
     const waiting = await until(() => {
-      // Either may have been quicker.
+      // Either of the two files may have been quicker.
       const [last, first] = tasks().toSorted((one, other) => one.completedBytes - other.completedBytes);
       expect(first?.completedBytes).toBeGreaterThan(0);
       expect(last).toMatchObject({ phase: 'transferring', completedBytes: 0 });
@@ -448,7 +453,7 @@ test.runIf(canRunFtpServer)(
         .toSorted(),
     ).toEqual(['canceled', 'running']);
     await given(FtpOperator.disconnect(ftpId));
-    // The end of the first one in the list is told.
+    // The screen is told the end of the first file in the list.
     expect(await sent).toBe(waiting?.filename === 'first' ? 'cancel' : '连接已关闭');
   },
 );

@@ -22,7 +22,7 @@ import { trackProgress } from './progress';
 import { SkippedFiles } from './skipped_files';
 import { FolderGone } from './store_local';
 
-/** What a server's refusals mean. */
+/** The numbers of a server's refusals, and what they mean. */
 const FAILED_THERE = 451;
 const REPLIES: Record<number, TransferErrorCode> = {
   452: 'SFTP_TRANSFER_NO_SPACE',
@@ -33,16 +33,20 @@ const REPLIES: Record<number, TransferErrorCode> = {
 };
 
 /**
- * Some servers lose every line at the same place. Others keep what was cut off from everybody while they wait for the
- * rest, so that the first attempt after it fails, too.
+ * So many attempts in a row may get no further. Some servers lose every line at the same place. Others keep a
+ * file that was cut off from everybody while they wait for the rest, so that the first attempt after it
+ * fails, too.
  */
 const FRUITLESS_ATTEMPTS = 3;
 
 /** Sends or fetches a file or a folder over FTP, and tells the FTP screen how far it is. */
 export class FtpTransfer extends RunningTransfer {
-  /** A server hangs up on a file that rests. */
+  /** Transfers can't pause, since a server hangs up on a file that rests. */
   override readonly mayPause = false;
-  /** In the words that the person reads; undefined where the screen has been told already. */
+  /**
+   * The reason of a failure in the words that the person reads; undefined where the screen has been told
+   * already.
+   */
   failure: unknown;
   readonly whenOver: Promise<void>;
   private sayOver = () => {};
@@ -53,7 +57,7 @@ export class FtpTransfer extends RunningTransfer {
   constructor(
     order: TransferOrder,
     private readonly session: FtpSession,
-    /** The item goes over it. */
+    /** The line that the item goes over. */
     private readonly line: TransferLine,
     private readonly item: MovedItem,
   ) {
@@ -90,7 +94,7 @@ export class FtpTransfer extends RunningTransfer {
       this.tell({ status: FtpTransferStatus.pending });
       const skipped = new SkippedFiles();
       for (const inTree of this.changed) skipped.add('REPLACED_CHANGED', `${this.task.sourcePath}/${inTree}`);
-      // Until then it may wait for others, and changes nothing.
+      // Until it is prepared, an item may wait for others, and changes nothing.
       const prepared = await untilAborted(cut.signal, item.prepare(cut.signal, skipped, this.attempt));
       if (typeof prepared === 'string') {
         this.tell({ status: FtpTransferStatus.failed, error: prepared });
@@ -111,7 +115,7 @@ export class FtpTransfer extends RunningTransfer {
   private agreeOn({ replaced, isDirectory }: PreparedItem): void {
     const { agreement } = this.task;
     if (replaced && agreement === AGREED_BEFOREHAND) this.update({ agreement: agreedOnListed(replaced) });
-    // Of a new folder: what this attempt leaves in it is its own.
+    // What this attempt leaves in a new folder is its own, so the next one needs no question about it.
     else if (isDirectory && !agreement) this.update({ agreement: AGREED_BEFOREHAND });
   }
 
@@ -137,16 +141,19 @@ export class FtpTransfer extends RunningTransfer {
       if (errorCode === 'SFTP_TRANSFER_TARGET_CHANGED') this.askAgain();
     }
     const { record } = this.leftOut;
-    // Another attempt takes nothing else.
+    // The next attempt takes only the files that were left out.
     if (record?.count === record?.files.length) forgetArrived(this.task.taskId);
   }
 
-  /** The next attempt asks about what is there now. */
+  /** Has the next attempt ask about what is at the target now. */
   private askAgain(): void {
     this.update({ agreement: undefined });
   }
 
-  /** Otherwise each file is looked at by itself, since many have come by the last attempt. */
+  /**
+   * Tells whether the whole target is looked at. After an earlier attempt has brought many files, each one is
+   * looked at by itself instead.
+   */
   private get isAsked(): boolean {
     const { allowOverwrite, agreedAt } = this.order;
     return allowOverwrite && agreedAt > (this.task.previousAttempts.at(-1)?.endedAt ?? 0);
@@ -157,7 +164,7 @@ export class FtpTransfer extends RunningTransfer {
     const { createdAt, startedAt, previousAttempts, agreement } = task;
     const last = previousAttempts.at(-1);
     const { agreedAt: asked } = this.order;
-    // Before a retry nobody is asked about what had been changed by the end of the last attempt.
+    // Before a retry nobody is asked about files that had been changed by the end of the last attempt.
     const isUnseen = agreement === AGREED_BEFOREHAND && last && asked > last.endedAt;
     const seen = isUnseen ? createdAt : asked;
     const isChosen = choiceOf(leftToMove(task));
@@ -186,7 +193,7 @@ export class FtpTransfer extends RunningTransfer {
     const more = bytes - this.counted;
     if (more <= 0) return;
     this.counted = bytes;
-    // What can't be stored ends every transfer.
+    // A count that can't be stored ends every transfer by itself.
     this.count(Promise.resolve(), more).catch(() => {});
   }
 
@@ -200,7 +207,7 @@ export class FtpTransfer extends RunningTransfer {
     sendToPage(`ftp_${this.task.direction}`, { ...about, ...news } as FtpTransferEvent);
   }
 
-  /** The screen has the reason. */
+  /** Ends a transfer whose reason the screen has been told already. */
   private refuse({ files: [first] }: SkippedFiles): never {
     throw new TellsItself(first?.errorCode ?? 'SFTP_TRANSFER_TYPE_MISMATCH');
   }

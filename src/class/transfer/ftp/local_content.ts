@@ -1,4 +1,4 @@
-/** What this machine has to send: the content of its files, and what is in its folders. */
+/** Reads what this machine has to send: the content of its files, and the entries of its folders. */
 import { once } from 'node:events';
 import { constants, createReadStream } from 'node:fs';
 import { access, lstat, readdir, readFile, stat } from 'node:fs/promises';
@@ -19,7 +19,7 @@ const PIECE_BYTES = 1024 * 1024;
 /** The system's errors for a file that somebody has deleted meanwhile, or that this user may not read. */
 const UNREADABLE = ['ENOENT', 'EACCES', 'EPERM'];
 
-/** Why something here can't be read, where the rest can all the same be sent. */
+/** The reason why a file here can't be read; undefined where the rest can't be sent either. */
 export const reasonHere = (error: unknown): Reason | undefined =>
   UNREADABLE.includes((error as NodeJS.ErrnoException).code ?? '') ? 'LOCAL_FILES_UNREADABLE' : undefined;
 
@@ -51,14 +51,16 @@ export async function contentOf(path: string): Promise<Content> {
 }
 
 /**
- * Opens a file to be sent up to the size that it has now. What is added later, as to a log, is left for the next time.
+ * Opens a file to be sent up to the size that it has now. What is added later, as to a log, is left for the
+ * next time.
  */
 async function openLocal(path: string, start: number, size: number): Promise<OpenFile> {
   const look = async () => localMetadata(await stat(systemPath(path)));
-  // What was sent can't be compared on the server, so that only a file that has grown is looked at for other changes.
+  // If the file's time has moved, only a file that has grown counts as unchanged: the bytes that were sent
+  // can't be compared on the server.
   const hasGrown = async () => (await stat(systemPath(path))).size > size;
   const watching = await watchSource(look, localPieces(path), size, hasGrown);
-  // In an earlier attempt all of the file may have arrived, and only the server's answer was lost.
+  // An earlier attempt may have sent all of the file, and only the server's answer was lost.
   const range = start < size ? { start, end: size - 1 } : { start: size, end: size };
   const stream = createReadStream(systemPath(path), { highWaterMark: PIECE_BYTES, ...range });
   await once(stream, 'open');

@@ -1,4 +1,4 @@
-/** What a transfer over FTP moves: one file or folder that somebody has asked for. */
+/** One file or folder that somebody has asked to move over FTP. */
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import type { TransferOptions } from '../../ftp/data_transfer';
@@ -7,17 +7,17 @@ import type { ArrivedFiles } from '../arrived_files';
 import type { TreeMemory } from '../tree_memory';
 import type { SkippedFiles } from './skipped_files';
 
-/** What an earlier attempt has left for this one, and this one leaves for the next. */
+/** What an earlier attempt has left for this one, and what this one leaves for the next. */
 export interface Attempt {
-  /** Undefined in the first one. All times are in milliseconds since 1970. */
+  /** Undefined in the first attempt. All times are in milliseconds since 1970. */
   earlier: EarlierAttempts | undefined;
-  /** What has been changed at the target after this time, and not by this attempt, is somebody's own. */
+  /** A file at the target that was changed after this time, and not by this attempt, is somebody's own. */
   begunAt: number;
-  /** The files of a folder that have come to its target, in this attempt, too. */
+  /** The files of a folder that have come to its target, those of this attempt included. */
   arrived: ArrivedFiles;
-  /** Counts what is remembered of the folder that is moved. */
+  /** Counts the memory that the folder's entries take. */
   memory: TreeMemory;
-  /** Tells by its path at the source whether a file is moved in this attempt. */
+  /** Tells whether a file is moved in this attempt, by its path at the source. */
   isChosen(path: string): boolean;
   keepPart: KeepPart;
 }
@@ -28,11 +28,11 @@ export interface EarlierAttempts {
   /** When the last attempt ended. */
   until: number;
   /**
-   * When the person was asked last about what is replaced. An attempt that goes on by itself leaves alone what somebody has
-   * changed after that.
+   * When the person was last asked about what is replaced. An attempt that goes on by itself leaves alone
+   * what somebody has changed after that.
    */
   asked: number;
-  /** What had been changed by then, the person has agreed to replace. */
+  /** The person has agreed to replace what had been changed by this time. */
   seen: number;
 }
 
@@ -40,7 +40,7 @@ export interface EarlierAttempts {
 export interface Agreement {
   /** A file or folder that has the name at the target may be replaced. */
   mayReplace: boolean;
-  /** The version of it that the person was asked about. Undefined where any may be replaced. */
+  /** The version of the file that the person was asked about. Undefined where any version may be replaced. */
   agreedOn?: string | undefined;
 }
 
@@ -52,14 +52,14 @@ export interface MoveOptions extends TransferOptions {
 export interface PreparedItem {
   isDirectory: boolean;
   totalBytes: number;
-  /** The file on the server that it replaces, as its folder lists it. */
+  /** The file on the server that the item replaces, as its folder lists it. */
   replaced?: string | undefined;
   move(options: MoveOptions): Promise<void>;
 }
 
 export interface MovedItem {
   name: string;
-  /** Gives why the item can't be transferred, where it is of such a kind. */
+  /** Looks into the item. Gives a text with the reason where such an item can't be transferred. */
   prepare(signal: AbortSignal, skipped: SkippedFiles, attempt: Attempt): Promise<PreparedItem | string>;
 }
 

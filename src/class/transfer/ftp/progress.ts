@@ -1,6 +1,6 @@
 import { TransferProgress } from '../../ftp/data_transfer';
 
-/** The page is told at most so often. Each file of a folder of small ones would be too much for it. */
+/** The page is told no more often than this: news of each small file in a folder would be too much for it. */
 const NEWS_EVERY_MS = 200;
 
 interface ProgressNews {
@@ -10,12 +10,12 @@ interface ProgressNews {
   bytesOverall: number;
 }
 
-/** The speed that is told is that of so many last milliseconds, since a server takes what is sent in bursts. */
+/** The speed is that of the last so many milliseconds, since a server takes what is sent in bursts. */
 const SPEED_OVER_MS = 5000;
 
 /**
- * Counts the bytes of a transfer. `onNews` hears of them now and then, and never of 100 percent, which only the end
- * itself is. `onBytes` hears each time how many there are.
+ * Counts the bytes of a transfer. `onNews` is called now and then, and never with 100 percent, which only the
+ * end itself is. `onBytes` is called with every change.
  */
 export function trackProgress(
   total: number,

@@ -5,13 +5,13 @@ import type { FoundFile } from './folder_tree';
 
 export interface ReadFile extends FoundFile {
   /**
-   * The content of a small file. Undefined for a larger one, and for one that can't be read: that is told when it is
-   * sent.
+   * The content of a small file. Undefined for a larger one, and for one that can't be read, which is
+   * reported when it is sent.
    */
   bytes?: Buffer | undefined;
 }
 
-/** So many small files are read at once, which is less work than one by one. */
+/** So many small files are read together, which is less work than one by one. */
 const FILES_AHEAD = 32;
 const SMALL_BYTES = 256 * 1024;
 /** For fewer files a thread isn't worth its start. */
@@ -20,8 +20,8 @@ const FILES_FOR_THREAD = 200;
 export const isSmall = ({ size }: { size: number }) => size <= SMALL_BYTES;
 
 /**
- * Gives files one by one, the small ones with their content. That is read while those before are on their way, since a
- * disk takes longer than a line.
+ * Gives files one by one, the small ones with their content. The content is read while the files before are
+ * on their way, since a disk takes longer than a line.
  */
 export async function* readAhead(files: FoundFile[]): AsyncGenerator<ReadFile> {
   using thread = files.length < FILES_FOR_THREAD ? undefined : new ReadingThread();
@@ -43,7 +43,7 @@ async function readSmall(file: FoundFile): Promise<ReadFile> {
   return { ...file, bytes };
 }
 
-/** Reads one batch after the other. */
+/** Reads files in a thread, one batch after the other. */
 class ReadingThread implements Disposable {
   private readonly thread = startThread('small_files_thread');
   private readonly ended = new Promise<never[]>((resolve) => {

@@ -4,18 +4,18 @@ import type { FtpLine } from '../../ftp/sessions';
 import { withoutCase } from './alike_names';
 
 /**
- * The paths on the server that one upload has sent so far. Servers on Windows take "Config.php" for "config.php", which
- * a folder here can hold both: the second would replace the first.
+ * The paths on the server that one upload has sent so far. Servers on Windows take "Config.php" for
+ * "config.php", while a folder here can hold both: the second file would replace the first.
  */
 export class SentPaths {
-  /** Each path, by the same path without its case. */
+  /** The paths that were sent. The key is the same path without its case. */
   private readonly paths = new Map<string, string>();
 
   add(path: string): void {
     this.paths.set(withoutCase(path), path);
   }
 
-  /** Adds a path, and tells whether it would replace what was sent under another name. */
+  /** Adds a path, and tells whether it would replace a file that was sent under another name. */
   async meets(line: FtpLine, path: string): Promise<boolean> {
     const earlier = this.paths.get(withoutCase(path));
     this.add(path);

@@ -15,8 +15,8 @@ export type Reason =
   | 'REPLACED_CHANGED';
 
 /**
- * The codes by which the list of transfers tells the reasons. Null where the file has been moved, and the person has to
- * know something about it.
+ * The codes of the reasons in the list of transfers. Null where the file has been moved, and the person has
+ * to know something about it.
  */
 const CODES: Record<Reason, TransferErrorCode | null> = {
   FTP_NAMES_ALIKE: 'SFTP_TRANSFER_NAMES_ALIKE',
@@ -51,7 +51,7 @@ export class SkippedFiles {
     });
   }
 
-  /** All that the person is told, a line for each reason. Empty where everything has been moved. */
+  /** The message to the person, with a line for each reason. Empty where everything has been moved. */
   get told(): string {
     return [...this.paths].map(([reason, paths]) => say(reason, { paths: sayPaths(paths) })).join('\n');
   }

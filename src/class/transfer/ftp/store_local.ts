@@ -1,4 +1,4 @@
-/** How one file of this machine gets its name on a server. */
+/** Sends one file of this machine, and gives it its name on the server. */
 import { posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
 import { Refusal } from '../../../common/errors';
@@ -22,13 +22,16 @@ import {
 /** The replies to an upload into a place where this login may not write. */
 const NOT_TAKEN = [550, 553];
 
-/** What a directory on the server holds, by names. Undefined for one that this upload has made. */
+/**
+ * The entries of a directory on the server, by their names. Undefined for a directory that this upload has
+ * made.
+ */
 export type Standing = ReadonlyMap<string, FileInfo> | undefined;
 
 interface LocalOptions extends StoreOptions {
-  /** The person has agreed to replace what has the name. */
+  /** The person has agreed to replace a file that has the name. */
   mayReplace?: boolean;
-  /** What has been changed there after this time stays. */
+  /** A file on the server that was changed after this time stays. */
   begunAt?: number;
 }
 
@@ -54,7 +57,7 @@ export async function storeLocal(
       const mayBeOurs = isAgain && (await commands.size(target)) === content.size;
       if (!mayBeOurs) throw new NameTaken(target);
     }
-    // The file that an earlier connection has brought is as new.
+    // A file that an earlier connection has brought needs no such look.
     const meanwhile =
       isAgain || begunAt === undefined ? undefined : () => requireOld(commands, target, begunAt);
     isAgain = true;
@@ -79,17 +82,17 @@ export async function storeLocal(
   }
 }
 
-/** Fails if somebody has changed the file since a time, or put it there. */
+/** Fails if somebody has changed the file, or put it there, since a time. */
 async function requireOld(commands: FtpCommands, path: string, time: number): Promise<void> {
   if (await isChangedSince(commands, path, time)) throw new TransferError('SFTP_TRANSFER_TARGET_CHANGED');
 }
 
-/** Fails if the file that a large one is to replace has been changed while that was on its way. */
+/** Fails if the file that a large one is to replace was changed while the new one was on its way. */
 async function requireSame(
   commands: FtpCommands,
   path: string,
   existing: FileInfo,
-  /** The size of the new file. It may already stand there, if the connection was lost after that. */
+  /** The size of the new file. It may already be there, if the connection was lost after that. */
   size: number,
 ): Promise<void> {
   const now = await findListed(commands, path);
@@ -97,16 +100,16 @@ async function requireSame(
   if (!isSame) throw new TransferError('SFTP_TRANSFER_TARGET_CHANGED');
 }
 
-/** Whether an upload has failed because the server lets nobody write there. */
+/** Tells whether an upload has failed because nobody may write there. */
 export const isNotTaken = (error: unknown): boolean =>
   error instanceof FtpRefusal && NOT_TAKEN.includes(error.code ?? 0);
 
-/** Somebody has renamed or deleted the folder that things are being sent into. */
+/** Somebody has renamed or deleted the folder into which files are being sent. */
 export class FolderGone extends Refusal {}
 
 /**
- * Tells after a refused upload whether the folder has gone, which the refusal itself doesn't say. Fails in any case,
- * with that or with the `error`.
+ * Finds out after a refused upload whether the folder has gone, which the refusal itself doesn't say. Fails
+ * in any case, with that reason or with the `error`.
  */
 export async function requireFolderOf(line: FtpLine, path: string, error: unknown): Promise<never> {
   const folder = posix.dirname(path);

@@ -21,7 +21,7 @@ import { type Agreement, type MovedItem, type MoveOptions, requireOwnNames } fro
 import type { SentPaths } from './sent_paths';
 import { storeLocal } from './store_local';
 
-/** Asks for what to upload, and says which names are taken there. */
+/** Asks for the files or folders to upload, and tells which names are taken at the target. */
 export async function chooseUpload(
   ftpId: string,
   remoteDir: string,
@@ -52,8 +52,7 @@ export async function checkUpload(
     const unlisted = () =>
       session.inTurn((commands) => commands.findUnlisted(posix.join(fromRoot(remoteDir), name)));
     const found = taken.get(name) ?? (local && (await unlisted()));
-    // A folder in the place of a file, or a file in that of a folder, is never replaced, so that there is nothing to
-    // ask.
+    // A file never replaces a folder, nor a folder a file, so there is nothing to ask.
     const isAlike = found?.isSymbolicLink || found?.isDirectory === local?.isDirectory();
     const conflict = Boolean(local && found && isAlike);
     const standing = conflict && found?.isFile ? listedAs(found) : undefined;
@@ -64,7 +63,7 @@ export async function checkUpload(
 
 /** What all files and folders of one upload share. */
 interface UploadBatch extends Agreement {
-  /** What the target directory held before. */
+  /** Gives what the target directory held before the upload. */
   taken: (line: FtpLine) => Promise<Map<string, FileInfo>>;
   sentPaths: SentPaths;
 }

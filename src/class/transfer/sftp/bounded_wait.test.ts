@@ -15,7 +15,7 @@ test('a canceled piece ends after half a minute without an answer, and none befo
   const cancel = new AbortController();
   const ended = vi.fn();
   inTime(new Promise(() => {}), client, { canceled: cancel.signal }).catch(({ code }) => ended(code));
-  // For what is wanted, it waits as long as the line stands.
+  // For a transfer that isn't canceled, the wait lasts as long as the line stands.
   await vi.advanceTimersByTimeAsync(600 * SECOND);
   cancel.abort();
   await vi.advanceTimersByTimeAsync(20 * SECOND);

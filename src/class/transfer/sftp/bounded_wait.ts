@@ -6,12 +6,15 @@ import type { ServerClient } from '../../server/connection';
 import { RemoteFiles } from '../../server/remote_files';
 
 interface Patience {
-  /** Until then an answer is waited for as long as the line stands; without it no longer than a server may be silent. */
+  /**
+   * Until this signal, an answer is waited for as long as the line stands. After it, or without one, the wait
+   * ends when the server has been silent for too long.
+   */
   canceled?: AbortSignal;
   silenceMs?: number;
 }
 
-/** Waits for an answer of the server, but for none that will never come. */
+/** Waits for an answer of the server, but not for one that will never come. */
 export async function inTime<T>(
   asked: Promise<T>,
   client: Pick<ServerClient, 'answers'>,
@@ -26,7 +29,7 @@ export async function inTime<T>(
   return unlessSilent(asked, () => client.answers, late, silenceMs);
 }
 
-/** The file requests of a session with this patience. */
+/** The file requests of a session, which wait with this patience. */
 export function filesInTime(
   client: Pick<ServerClient, 'call' | 'answers'>,
   patience?: Patience,

@@ -15,9 +15,12 @@ import { STATUS_CODE } from '../../server/sftp_numbers';
 import type { AssertCurrent } from '../execution';
 import { TreeMemory } from '../tree_memory';
 
-/** A far server's answers take their time, so some directories are read side by side. */
+/** So many directories are read side by side, since a far server's answers take their time. */
 const DIRECTORIES_AT_ONCE = 8;
-/** Servers give a hundred entries at a time; most directories have no more. */
+/**
+ * So many requests for entries are under way together after the first one. Servers give a hundred entries at
+ * a time, and most directories have no more.
+ */
 const PAGES_AT_ONCE = 8;
 const MOST_EMPTY_PAGES = 8;
 
@@ -27,12 +30,12 @@ async function ask<T>(assertCurrent: AssertCurrent, request: () => Promise<T>): 
   try {
     return await request();
   } finally {
-    // A session that has gone is the reason of whatever else went wrong.
+    // If the session has gone, that is the reason of whatever else went wrong.
     assertCurrent();
   }
 }
 
-/** Times are in whole seconds: the protocol tells no more. */
+/** The times are in whole seconds, since the protocol tells no more. */
 export const remoteMetadata = (found: RemoteStats): NodeMetadata => contentOf(found, found.mtime);
 
 export interface TreeEntry {
@@ -44,9 +47,9 @@ export interface TreeEntry {
 
 interface WalkOptions {
   mostLevels?: number;
-  /** Hears of a folder that may not be read; without it, the walk fails there. */
+  /** Called for a folder that may not be read; without it, the walk fails there. */
   refused?: (inTree: string) => void;
-  /** Counts what `see` keeps after the walk, too. */
+  /** Counts what `see` keeps, also after the walk. */
   memory?: TreeMemory;
 }
 
@@ -95,8 +98,8 @@ export async function walkRemoteTree(
 }
 
 /**
- * Visits several at once. The newest of those that wait goes first, so that they stay few. After a failure nothing
- * begins any more.
+ * Visits several at once. The newest of those that wait goes first, so that few wait. After a failure nothing
+ * new begins.
  */
 async function inParallel<T>(waiting: T[], visit: (one: T, waiting: T[]) => Promise<void>): Promise<void> {
   const visiting = new Set<Promise<void>>();
@@ -113,7 +116,7 @@ async function inParallel<T>(waiting: T[], visit: (one: T, waiting: T[]) => Prom
   if (failures.length > 0) throw failures[0];
 }
 
-/** Gives a directory's entries page by page, and closes it however that ends. */
+/** Gives a directory's entries page by page, and closes the directory however that ends. */
 export async function* readRemoteDirectory(
   files: RemoteFiles,
   path: string,

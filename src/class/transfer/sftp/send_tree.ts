@@ -20,7 +20,7 @@ export interface TreeTarget {
   path: string;
   /** The folder exists, and the person has agreed to merge into it. */
   overwrite: boolean;
-  /** Fails for what stands in a node's place and isn't what the person has agreed to replace. */
+  /** Fails when `old`, which is in the node's place, isn't what the person has agreed to replace. */
   requireAgreed(node: TreeNode, old: RemoteStats): Promise<void>;
   /** Opens a file of this machine for `put`, which looks at it once more when all of it has been sent. */
   withContent(node: TreeNode, put: PutContent): Promise<unknown>;
@@ -31,8 +31,8 @@ export interface TreeTarget {
 type PutContent = (content: Content, requireUnchanged: RequireUnchanged) => Promise<unknown>;
 
 /**
- * Gives a folder that has arrived its name. Fails when somebody has made one of that name since: nothing is mixed into
- * that.
+ * Gives a folder that has arrived its name. Fails when somebody has made a folder of that name since: nothing
+ * is mixed into that one.
  */
 export async function giveName(files: RemoteFiles, arrived: string, target: string): Promise<void> {
   try {
@@ -45,7 +45,10 @@ export async function giveName(files: RemoteFiles, arrived: string, target: stri
 
 /** Makes a folder on a server, step by step. */
 export class SentTree {
-  /** Folders that get their rights in the end: their owner may not change them, or they were left half done. */
+  /**
+   * Folders that get their rights in the end: the rights would keep their owner from filling them, or they
+   * were left half done.
+   */
   private readonly closed: TreeNode[] = [];
 
   constructor(private readonly target: TreeTarget) {}
@@ -77,7 +80,7 @@ export class SentTree {
     );
   }
 
-  /** Belongs after all files, so that nothing is written through a link. */
+  /** Makes the links. Call this after all files were sent, so that nothing is written through a link. */
   async makeLinks(nodes: TreeNode[]): Promise<void> {
     const { files, overwrite, unlessLeftOut } = this.target;
     const make = async (node: TreeNode) => {
@@ -90,8 +93,8 @@ export class SentTree {
   }
 
   /**
-   * Makes folders read-only that are so at the source. Belongs after all have their names, since such a folder doesn't
-   * move. Those that were `standing` keep their rights.
+   * Makes folders read-only that are so at the source. Call this after all have their names, since such a
+   * folder doesn't move. Folders that were `standing` keep their rights.
    */
   async closeFolders(root = this.target.path, standing?: ReadonlyMap<string, boolean>): Promise<void> {
     const deepestFirst = this.closed.toSorted((a, b) => b.inTree.length - a.inTree.length);
@@ -125,7 +128,7 @@ export class SentTree {
     });
   }
 
-  /** What stands where a node goes, once it is sure that the person has agreed to replace it. */
+  /** Gives what is in a node's place, once it is sure that the person has agreed to replace it. */
   private async findOld(node: TreeNode): Promise<RemoteStats | null> {
     const old = await this.target.files.findItself(this.pathOf(node));
     if (old) await this.target.requireAgreed(node, old);
@@ -133,8 +136,8 @@ export class SentTree {
   }
 
   /**
-   * Removes a file that was sent in part. One that couldn't even be made is somebody else's: to some servers two names
-   * are one.
+   * Sends a file, and removes it if only a part has arrived. A file that couldn't even be made belongs to
+   * somebody else: to some servers two names are one.
    */
   private async sendOrRemove(path: string, content: Content, send: (path: string) => Promise<void>) {
     let isThere = false;
@@ -151,7 +154,9 @@ export class SentTree {
     }
   }
 
-  /** Replaces a link, or something by a link. The old one keeps its name until the new one is whole. */
+  /**
+   * Replaces a link by a file, or something by a link. The old one keeps its name until the new one is whole.
+   */
   private async replace(node: TreeNode, make: (path: string) => Promise<unknown>): Promise<void> {
     const { files, server } = this.target;
     const path = this.pathOf(node);

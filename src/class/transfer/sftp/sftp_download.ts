@@ -53,7 +53,7 @@ import {
   type TreeNode,
 } from './tree_nodes';
 
-/** Servers give no more at once of a file whose size they don't tell. */
+/** For a file whose size a server doesn't tell, it gives no more than this at once. */
 const PART_BYTES = 32 * 1024;
 
 const CODES: Record<Unfit, TransferErrorCode> = {
@@ -90,7 +90,7 @@ export class SftpDownload extends SftpTransfer {
     checked.catch(() => {});
     const source = await this.files.lstat(sourcePath);
     const old = await lstat(systemPath(targetPath)).catch(nullWhenMissing);
-    // A file takes the place of a link: what that leads to is nothing that the server may write to.
+    // A file takes the place of a link itself: the server may not write to what the link leads to.
     const replaced = old?.isSymbolicLink() && source.isFile() ? null : old;
     const isFolder = await this.isFolder(source, replaced);
     const changed = await checked;
@@ -100,7 +100,7 @@ export class SftpDownload extends SftpTransfer {
       : targetPath;
     if (isFolder) await this.fetchFolder(sourcePath, target, changed);
     else {
-      // What replaces a file gets the old one's rights in the end.
+      // A file that replaces another one gets the old one's rights in the end.
       const rights = replaced ? OWNER_FILLS : source.mode & FETCHED_RIGHTS;
       await this.fetchOne(sourcePath, remoteMetadata(source), target, rights);
     }
@@ -152,8 +152,8 @@ export class SftpDownload extends SftpTransfer {
   }
 
   /**
-   * Finds what this machine can't take: names and sizes that the disk of `folder` refuses, and what would replace
-   * something protected `there`.
+   * Finds the nodes that this machine can't take: names and sizes that the disk of `folder` refuses, and
+   * files that would replace something protected `there`.
    */
   private async findUnfit(
     nodes: TreeNode[],
@@ -223,7 +223,7 @@ export class SftpDownload extends SftpTransfer {
       });
     } else {
       await this.fetchFile(path, localPath, { isAll: false }).catch(async (error) => {
-        // To some disks two names are one: then the file belongs to the other name, and stays.
+        // To some disks two names are one: then the file there belongs to the other name, and stays.
         if (transferErrorCode(error) !== 'SFTP_TRANSFER_TARGET_CHANGED') await removeHere(localPath);
         throw error;
       });
@@ -234,8 +234,8 @@ export class SftpDownload extends SftpTransfer {
   }
 
   /**
-   * Fetches small files as archives. Those that the server can't pack are missing afterwards, and are fetched one by
-   * one.
+   * Fetches small files as archives. Files that the server can't pack are missing afterwards, and are fetched
+   * one by one.
    */
   private async fetchPackages(packages: TreeNode[][], way: PackageWay): Promise<void> {
     const inTurn = pLimit(1);
@@ -265,8 +265,8 @@ export class SftpDownload extends SftpTransfer {
   }
 
   /**
-   * Unpacks what an earlier attempt has left: archives that were cut off after so many bytes still give their first
-   * files.
+   * Unpacks the archives that an earlier attempt has left. Where one was cut off after so many bytes, it
+   * still gives its first files.
    */
   private async unpackParts(nodes: TreeNode[], arrived: string, bytes: number): Promise<void> {
     const into = dirname(arrived);
@@ -276,7 +276,7 @@ export class SftpDownload extends SftpTransfer {
         await this.unpack({ archive: join(into, name), into: arrived, files, bytes });
   }
 
-  /** Packs files for `use`, which also hears of those that changed meanwhile. */
+  /** Packs files on the server. `use` gets the archive, and the files that changed meanwhile. */
   private async packThere(
     nodes: TreeNode[],
     use: (packed: string, changed: string[]) => Promise<void>,
@@ -285,7 +285,8 @@ export class SftpDownload extends SftpTransfer {
     const packed = besidePath('/tmp');
     const remove = () => files.removeIfThere(packed);
     await withCopyBeside(this.session.place, packed, remove, async () => {
-      // Packing keeps the rights of a file that exists; a new one could be read by every user of the server.
+      // The archive is made beforehand, since packing keeps the rights of an existing file. A new one could
+      // be read by every user of the server.
       await files.close(await files.open(packed, 'create', 0o600));
       const names = nodes.map(({ inTree }) => `./${inTree}\n`).join('');
       const pack = `tar -zcf ${escapePath(packed)} -C ${escapePath(this.task.sourcePath)} -T /dev/stdin`;
@@ -311,7 +312,7 @@ export class SftpDownload extends SftpTransfer {
       const read = (position: number, length: number) => files.read(from, position, length);
       const isSame = (arrived: string, bytes: number) => this.isSameStart(arrived, remotePath, bytes);
       const watching = watchSource(look, read, found.size, isSame);
-      // A failure counts at the end, where this is waited for.
+      // A failure is reported at the end, where the result is waited for.
       watching.catch(() => {});
       const done = counting.part?.done ?? 0;
       const fill = async ({ id }: OpenLocalFile) => {
@@ -326,7 +327,10 @@ export class SftpDownload extends SftpTransfer {
     await this.checkpoint();
   }
 
-  /** Reads a file to its end: those of the system, such as in /proc, say that they are empty and hold something. */
+  /**
+   * Reads a file to its end, and gives its length: files of the system, such as those in /proc, say that they
+   * are empty and hold something.
+   */
   private async measure(file: Buffer): Promise<number> {
     for (let size = 0; ; ) {
       const part = await this.files.read(file, size, PART_BYTES);

@@ -23,8 +23,8 @@ import { bandwidthOf } from './shared_bandwidth';
 import { compareTrees, folderOf, type isSameFile, type TreeNode } from './tree_nodes';
 
 /**
- * Files from this size on, in bytes, go on after a cut. A smaller one is sent anew faster than its part could be
- * compared.
+ * In bytes. Files from this size on go on after a cut. A smaller one is sent anew faster than its part could
+ * be compared.
  */
 const GOES_ON_FROM = 4 * 1024 * 1024;
 
@@ -34,19 +34,19 @@ const CUT_OFF: readonly unknown[] = [
   'SFTP_TRANSFER_UNKNOWN',
 ] satisfies TransferErrorCode[];
 
-/** Bytes that are read at once: servers give no more of a file. */
+/** So many bytes are read with one request, since servers give no more of a file. */
 export const PIECE_BYTES = 32 * 1024;
 const READ_AT_ONCE = 32;
 export const REMOVED_AT_ONCE = 8;
 
-/** How the name of an archive begins, after what all names of temporary files begin with. */
+/** An archive's name begins with this, after the beginning that all names of temporary files share. */
 export const ARCHIVE = 'archive-';
-/** Archives at once: one is packed while the one before moves. */
+/** So many archives are in work together: one is packed while the one before moves. */
 export const PACKED_AT_ONCE = 2;
 
-/** How the archives of a folder's small files go. */
+/** How the archives of a folder's small files are moved. */
 export interface PackageWay {
-  /** The folder in which they are unpacked. All folders below it exist. */
+  /** The folder in which the archives are unpacked. All folders below it exist. */
   arrived: string;
   part: KeptPart;
   /** Called before each archive is sent. */
@@ -55,7 +55,7 @@ export interface PackageWay {
 
 /** The side on which a transfer puts what it moves. */
 export interface Arrival {
-  /** See `class/place`. */
+  /** The machine, see `class/place`. */
   place: string;
   find(path: string): Promise<unknown>;
   /** Removes a file, or a folder with all that is in it. */
@@ -70,10 +70,10 @@ export interface Arrival {
 /** How the bytes of one file count. */
 export interface MovedFile {
   part?: KeptPart | undefined;
-  /** It is all that the transfer moves. */
+  /** The file is all that the transfer moves. */
   isAll?: boolean;
   onArrived?: (bytes: number) => void;
-  /** Of an archive, how much all that is in it counts for. */
+  /** For an archive: how many bytes of progress its content counts for. */
   worth?: number;
 }
 
@@ -95,8 +95,8 @@ export abstract class SftpTransfer extends RunningTransfer {
     super(order);
     const { files, client } = session;
     if (!files || !client) throw new TransferError('SFTP_TRANSFER_DISCONNECTED');
-    // The transfer keeps them: a session that closes hands them out no more, and yet waits until the transfer has
-    // ended.
+    // The transfer keeps both: a session that closes hands them out no more, and yet waits until the transfer
+    // has ended.
     this.files = filesInTime(client, { canceled: this.signal });
     this.client = client;
   }
@@ -135,7 +135,7 @@ export abstract class SftpTransfer extends RunningTransfer {
     return runCommand(this.client, command, input === undefined ? limits : { ...limits, input });
   }
 
-  /** Whether so many bytes of a file of this machine and of one of the server are the same. */
+  /** Tells whether the first `bytes` of a file on this machine and of one on the server are the same. */
   protected async isSameStart(here: string, there: string, bytes: number): Promise<boolean> {
     const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
     const [ours, theirs] = await Promise.all([
@@ -154,7 +154,7 @@ export abstract class SftpTransfer extends RunningTransfer {
     return /^[\da-f]{64}/.exec(stdout)?.[0] ?? this.digestByReading(path, bytes);
   }
 
-  /** For a login that may run no commands: the bytes come over the line once more. */
+  /** For a login that may run no commands. The bytes come over the line once more. */
   private async digestByReading(path: string, bytes: number): Promise<string> {
     const hash = createHash('sha256');
     await this.files.withFile(path, 'read', async (file) => {
@@ -175,8 +175,8 @@ export abstract class SftpTransfer extends RunningTransfer {
   }
 
   /**
-   * Moves one thing in a folder. What goes wrong with that alone leaves it out. A file that has gone meanwhile isn't missed,
-   * but a folder that has gone may only have another name by now.
+   * Moves one file or link in a folder. If something goes wrong with it alone, it is left out. A file that
+   * has gone meanwhile isn't missed, but a folder that has gone may only have another name by now.
    */
   protected async unlessLeftOut(
     inTree: string,
@@ -216,7 +216,10 @@ export abstract class SftpTransfer extends RunningTransfer {
     }
   }
 
-  /** Whether the server packs and unpacks folders, which is much faster than moving each file for itself. */
+  /**
+   * Tells whether the server can pack and unpack folders, which is much faster than moving each file for
+   * itself.
+   */
   protected async mayRunTar(onlyIf = 'true'): Promise<boolean> {
     try {
       return (await this.runThere(`command -v tar && command -v gzip && ${onlyIf}`)).exitCode === 0;
@@ -226,7 +229,10 @@ export abstract class SftpTransfer extends RunningTransfer {
     }
   }
 
-  /** What a cut leaves of a large file, for the next attempt; undefined for a small file, which is sent anew. */
+  /**
+   * Keeps what a cut leaves of a large file for the next attempt; undefined for a small file, which is sent
+   * anew.
+   */
   protected partFrom(path: string, source: NodeMetadata, inTree?: string): KeptPart | undefined {
     if ((source.size ?? 0) < GOES_ON_FROM) return undefined;
     const { place, removeBeside: remove, piecesOf } = this.to;
@@ -240,8 +246,8 @@ export abstract class SftpTransfer extends RunningTransfer {
   }
 
   /**
-   * What a cut leaves of a folder that is being filled beside its target. The next attempt moves only the files that it
-   * lacks.
+   * Keeps what a cut leaves of a folder that is being filled beside its target. The next attempt moves only
+   * the files that are missing there.
    */
   protected folderPart(): KeptPart {
     const { place, removeBeside: remove, find } = this.to;
@@ -253,8 +259,8 @@ export abstract class SftpTransfer extends RunningTransfer {
   }
 
   /**
-   * Finds what an earlier attempt or an archive has brought whole, and removes all else from the folder that has
-   * `arrived`.
+   * Finds the files that an earlier attempt or an archive has brought whole, and removes all others from the
+   * folder that has `arrived`.
    */
   protected async findWhole(
     nodes: TreeNode[],
@@ -267,7 +273,10 @@ export abstract class SftpTransfer extends RunningTransfer {
     return whole;
   }
 
-  /** What somebody has changed at the target since the person was asked stays there, and what was to replace it goes. */
+  /**
+   * Files at the target that somebody has changed since the person was asked stay there. The new ones that
+   * were to replace them are removed.
+   */
   protected async leaveChanged(arrived: string): Promise<void> {
     const isTheirs = (inTree: string) => !this.leftOut.has(inTree) && !this.placed.has(inTree);
     const changed = (await this.checkTarget()).filter(isTheirs);
@@ -288,20 +297,20 @@ export abstract class SftpTransfer extends RunningTransfer {
   }
 
   /**
-   * Moves bytes in pieces, as many at once as the line carries. The first that fails stops the others. `arrived` hears up
-   * to where nothing is missing.
+   * Moves bytes in pieces, as many at once as the line carries. The first piece that fails stops the others.
+   * `arrived` is called with the number of bytes up to which nothing is missing.
    */
   private async moveBytes(
     start: number,
     end: number,
     move: MovePiece,
     arrived: (bytes: number) => void,
-    /** How many bytes each one that moves counts for: more than one in an archive. */
+    /** How many bytes of progress each moved byte counts for: more than one in an archive. */
     worth: number,
   ): Promise<void> {
     const bandwidth = bandwidthOf(this.client);
     const moving = new Set<Promise<void>>();
-    /** Where the pieces begin that haven't arrived yet, since later ones may overtake them. */
+    /** The positions of the pieces that haven't arrived yet, since later ones may overtake them. */
     const missing = new Set<number>();
     const failures: unknown[] = [];
     try {
@@ -337,7 +346,7 @@ export abstract class SftpTransfer extends RunningTransfer {
   }
 }
 
-/** Reads until all of the piece is there: servers may give less than was asked for. */
+/** Reads a whole piece: servers may give less than was asked for. */
 async function readWhole(files: RemoteFiles, file: Buffer, start: number, length: number): Promise<Buffer> {
   const piece = await files.read(file, start, length);
   if (piece.length === 0 || piece.length === length) return piece;

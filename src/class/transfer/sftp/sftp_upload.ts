@@ -102,7 +102,8 @@ export class SftpUpload extends SftpTransfer {
       const isReplaced = await putAt(this.files, session, putTarget, content, options);
       // A new file was compared before it got its name.
       if (!isReplaced) return;
-      // Some servers take everything and keep less. A longer file is no fault: somebody has added to it since.
+      // Some servers take everything and keep less. A longer file is no failure: somebody has added to it
+      // since.
       const { size, hasSize } = await this.files.stat(putTarget.path);
       if (hasSize && size < content.size) throw new TransferError('SFTP_TRANSFER_INCOMPLETE');
     });
@@ -147,7 +148,8 @@ export class SftpUpload extends SftpTransfer {
     const target = allowOverwrite ? await files.realPath(targetPath) : targetPath;
     const mayUnpack = await this.mayRunTar(allowOverwrite ? `test -w ${escapePath(target)}` : undefined);
     const { nodes, standing } = await this.nodesFor(sourcePath, allowOverwrite ? target : null, changed);
-    // In a folder that may only be changed below, nothing can lie beside what is replaced.
+    // Where only the folders below may be changed, nothing can be put beside what is replaced, so the files
+    // go straight into the folder.
     if (allowOverwrite && !mayUnpack) {
       const tree = await this.fill(nodes, { path: target, overwrite: true });
       return tree.closeFolders();
@@ -174,7 +176,7 @@ export class SftpUpload extends SftpTransfer {
   private async nodesFor(sourcePath: string, standingPath: string | null, changed: string[]) {
     const found = await nodesHere(sourcePath, this.signal);
     const standing = new Map<string, boolean>();
-    // Where a folder meets a file of its name, all that is in it would be sent for nothing.
+    // Where a folder would replace a file of its name, all that is in it would be sent for nothing.
     const look = async ({ inTree }: TreeNode) => {
       const there = await this.files.findItself(posix.join(standingPath ?? '', inTree)).catch((error) => {
         if (!isRefused(error)) throw error;
@@ -192,14 +194,14 @@ export class SftpUpload extends SftpTransfer {
     return { nodes: sortOut(missing, this.leftOut, rules), standing };
   }
 
-  /** Which of these files stand in the target folder just as they are here. */
+  /** Finds the files that are in the target folder just as they are here. */
   private async findPlaced(nodes: TreeNode[], folder: string): Promise<Set<string>> {
     const placed = new Set<string>();
     await eachAtOnce(nodes, FILES_AT_ONCE, async ({ inTree, path, size, modified }) => {
       const there = posix.join(folder, inTree);
       const found = await this.files.findItself(there);
       if (!found?.isFile() || found.size !== size) return;
-      // One that was copied into the old file has got no time of its own.
+      // A file that was copied into an old one hasn't got the source's time, so the content is compared.
       const isSame =
         found.mtime === Math.floor(modified / 1000) || (await this.isSameStart(path, there, size));
       if (isSame) placed.add(inTree);
@@ -207,7 +209,10 @@ export class SftpUpload extends SftpTransfer {
     return placed;
   }
 
-  /** Fails for what somebody has put or changed in the folder since the person agreed to replace what was there. */
+  /**
+   * Fails for a file that somebody has put into the folder, or changed there, since the person agreed to
+   * replace what was there.
+   */
   private async requireAgreed({ inTree }: TreeNode, old: RemoteStats): Promise<void> {
     const link = old.isSymbolicLink()
       ? await this.files.readLink(posix.join(this.task.targetPath, inTree))
@@ -256,8 +261,8 @@ export class SftpUpload extends SftpTransfer {
   }
 
   /**
-   * Sends small files as archives, and gives all files that are whole on the server then. The others have to be sent
-   * one by one.
+   * Sends small files as archives, and gives all files that are whole on the server then. The others have to
+   * be sent one by one.
    */
   private async sendPackages(nodes: TreeNode[], left: Set<string>, way: PackageWay): Promise<Set<string>> {
     const { files } = this;
@@ -282,14 +287,18 @@ export class SftpUpload extends SftpTransfer {
     const removeThere = (file: string) => files.removeIfThere(posix.join(arrived, file));
     await eachAtOnce(changed, REMOVED_AT_ONCE, removeThere);
     for (const file of changed) whole.delete(file);
-    // Counted, since to some servers two names are one, and the second file has taken the place of the first.
+    // The files are counted, since to some servers two names are one, and the second file has taken the place
+    // of the first.
     const { stdout } = await this.runThere(`cd ${escapePath(arrived)} && find . | wc -l`);
     const expected = nodes.filter(({ inTree, kind }) => kind === 'directory' || whole.has(inTree));
     const lines = expected.reduce((sum, { inTree }) => sum + inTree.split('\n').length, 0);
     return isUsable && Number(stdout) === lines ? whole : this.findWhole(nodes, arrived);
   }
 
-  /** Packs files for `use`. False where this machine has no room for the archive, or a file has gone meanwhile. */
+  /**
+   * Packs files on this machine for `use`. Gives false where there is no room for the archive, or a file has
+   * gone meanwhile.
+   */
   private async packHere(
     nodes: TreeNode[],
     use: (archive: string, changed: string[]) => Promise<unknown>,
@@ -307,8 +316,8 @@ export class SftpUpload extends SftpTransfer {
   }
 
   /**
-   * Sends an archive and has the server unpack it. False where the server has no room for it, or can't unpack all of
-   * it.
+   * Sends an archive and has the server unpack it. Gives false where the server has no room for it, or can't
+   * unpack all of it.
    */
   private async unpackThere(
     archive: string,
@@ -338,8 +347,8 @@ export class SftpUpload extends SftpTransfer {
   }
 
   /**
-   * Unpacks what an earlier attempt has left, and removes it: archives that were cut off after so many bytes still give
-   * their first files.
+   * Unpacks the archives that an earlier attempt has left, and removes them. Where one was cut off after so
+   * many bytes, it still gives its first files.
    */
   private async unpackPart(beside: string, bytes: number): Promise<void> {
     const into = escapePath(`./${this.task.filename}`);

@@ -24,7 +24,7 @@ test.each<Course>([
   { name: 'two satellites', wayMs: 1200, bytesPerMs: 125, least: 0.9 },
   { name: 'a fast line across the world', wayMs: 300, bytesPerMs: 5000, least: 0.9 },
   { name: 'a slow line nearby', wayMs: 20, bytesPerMs: 100, least: 0.9 },
-  // For each lost packet it stands still for a second, which leaves 0.23 of its room.
+  // For each lost packet this line stands still for a second, which leaves 0.23 of its room.
   { name: 'a satellite after a tunnel', wayMs: 600, bytesPerMs: 125, least: 0.9, tunnelMs: 13 * SECOND },
   { name: 'a satellite in the rain', wayMs: 600, bytesPerMs: 1000, least: 0.2, lossEvery: 300_000 },
 ])('$name is filled, and nothing waits on it for long', async (given) => {
@@ -55,7 +55,7 @@ test.each<Course>([
     }
   };
   void carryOn();
-  // It needs some answers until it knows the line.
+  // The program knows the line only after some answers.
   await vi.advanceTimersByTimeAsync(30 * SECOND);
   freeAt += tunnelMs;
   await vi.advanceTimersByTimeAsync(tunnelMs + 2 * wayMs);

@@ -1,32 +1,42 @@
 import type { ServerClient } from '../../server/connection';
 
 /**
- * What the line carries in this time may wait on it, so that a pause, or a folder that a person opens
- * meanwhile, waits no longer than that. The way itself comes on top: a satellite's takes most of a second.
+ * Only as many bytes may wait on the line as it carries in this time, so that a pause, or a folder that a
+ * person opens meanwhile, waits no longer than that. The way itself comes on top: a satellite's takes most of
+ * a second.
  */
 const LONGEST_WAIT_MS = 1000;
 /**
- * A packet that is lost holds up all that comes behind it for a second or more, and says nothing of the line's width. Only
- * when all answers have been late for so long does too much wait on it.
+ * A packet that is lost holds up all that comes behind it for a second or more, and says nothing of the
+ * line's width. Only when all answers have been late for so long do too many bytes wait on the line.
  */
 const PATIENCE_MS = 3000;
-/** Beyond this the fastest lines gain nothing; it bounds the memory of all transfers of a session. */
+/**
+ * With more bytes under way the fastest lines gain nothing. The limit also bounds the memory of all transfers
+ * of a session.
+ */
 const MOST_BYTES = 16 * 1024 * 1024;
-/** A line of 100 KB/s takes less than a second for it. Faster ones are known after some answers. */
+/**
+ * So many bytes are under way at first. A line of 100 KB/s takes less than a second for them. The width of a
+ * faster one is known after some answers.
+ */
 const FIRST_BYTES = 64 * 1024;
-/** One call of the file system for so many costs little more than for a tenth of them. */
+/** The file system takes little more time for so many bytes in one call than for a tenth of them. */
 const LARGEST_PIECE = 1024 * 1024;
 const SMALLEST_PIECE = 4 * 1024;
-/** So the first answer comes soon, and the disk works while the line does. */
+/**
+ * The bytes under way are divided into so many pieces, so that the first answer comes soon, and the disk
+ * works while the line does.
+ */
 const PIECES_AT_ONCE = 4;
 
 /**
- * How much all transfers of a session together have on its line. They take turns, piece by piece, and what
- * may go at once grows and shrinks with the time that the answers take.
+ * The bytes that all transfers of a session together may have on its line. They take turns, piece by piece,
+ * and the amount grows and shrinks with the time that the answers take.
  */
 export class SharedBandwidth {
   private room = FIRST_BYTES;
-  /** All answers since then have been late. */
+  /** All answers since this time have been late. */
   private lateSince = 0;
   private lastAnswer = { at: Number.NEGATIVE_INFINITY, afterMs: Number.POSITIVE_INFINITY };
   private restedUntil = Number.NEGATIVE_INFINITY;
@@ -39,7 +49,7 @@ export class SharedBandwidth {
   async take(wanted: number): Promise<number> {
     if (this.waiting.length > 0 || !this.hasRoom()) await new Promise<void>((go) => this.waiting.push(go));
     const bytes = Math.min(wanted, this.pieceBytes());
-    // Before that nothing was asked, and so nothing late.
+    // Before this nothing was asked, so nothing was late.
     if (this.taken === 0) this.lateSince = performance.now();
     this.taken += bytes;
     this.callNext();
@@ -66,7 +76,7 @@ export class SharedBandwidth {
   private learn(bytes: number, together: number, start: number): void {
     const now = performance.now();
     this.noteAnswer(start, now);
-    // What was on its way through a tunnel tells nothing of the line's width.
+    // Pieces that were on their way while the line rested, as in a tunnel, tell nothing of its width.
     if (start < this.restedUntil) return;
     const tookMs = now - start;
     const wayMs = Math.min(this.client.wayMs, tookMs);
@@ -79,7 +89,9 @@ export class SharedBandwidth {
     }
   }
 
-  /** A line that is only slow has answers as far apart all the time. */
+  /**
+   * Notices that the line has rested: on a line that is only slow, the answers are as far apart all the time.
+   */
   private noteAnswer(start: number, now: number): void {
     const afterMs = now - Math.max(start, this.lastAnswer.at);
     if (afterMs > PATIENCE_MS && this.lastAnswer.afterMs < PATIENCE_MS) {
@@ -89,7 +101,7 @@ export class SharedBandwidth {
     this.lastAnswer = { at: now, afterMs };
   }
 
-  /** Whole pages of memory and disk. */
+  /** The size of the next piece, in whole pages of memory and disk. */
   private pieceBytes(): number {
     const pages = Math.floor(this.room / PIECES_AT_ONCE / SMALLEST_PIECE);
     return Math.min(LARGEST_PIECE, Math.max(1, pages) * SMALLEST_PIECE);

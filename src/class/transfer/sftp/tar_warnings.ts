@@ -4,8 +4,8 @@ const CHANGED =
   /^[^:]*tar: (.*): (file changed as we read it|File shrank by \d+ bytes?; padding with zeros)$/;
 
 /**
- * Finds in what `tar` complains about the files that changed while it read them, by their paths in the archive. They
- * may be half old and half new.
+ * Finds the files that changed while `tar` read them, by its warnings. Gives their paths in the archive. They
+ * may be half old and half new there.
  */
 export function changedWhilePacked(complaints: string): string[] {
   return complaints.split('\n').flatMap((line) => {
@@ -14,7 +14,7 @@ export function changedWhilePacked(complaints: string): string[] {
   });
 }
 
-/** The name that `tar` means, which prints all but plain characters as octal digits of their bytes. */
+/** Gives the real name of a file. `tar` prints all but plain characters as octal digits of their bytes. */
 function unquoted(name: string): string {
   const bytes = name.replace(/\\([0-7]{3}|.)/g, (_, code: string) => {
     const letters: Record<string, string> = { n: '\n', t: '\t', r: '\r' };

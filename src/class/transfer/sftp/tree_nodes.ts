@@ -1,4 +1,4 @@
-/** A folder's content as transfers see it, the same on both sides. */
+/** A folder's content as transfers see it, the same on a server and on this machine. */
 import { join } from 'node:path';
 import type { TransferErrorCode } from '../../../common/transfer_error';
 import type { FoundNode } from '../../../native/local_tree';
@@ -15,9 +15,9 @@ export interface TreeNode extends FoundNode {
   path: string;
 }
 
-/** Requests to the server side by side, since a far one's answers take their time. */
+/** So many requests to a server are under way together, since a far one's answers take their time. */
 export const REQUESTS_AT_ONCE = 64;
-/** Files that move side by side. Each waits for several answers, and keeps a file open here. */
+/** So many files move side by side. Each waits for several answers, and keeps a file open here. */
 export const FILES_AT_ONCE = 8;
 
 /**
@@ -64,18 +64,27 @@ export const ofKind = (nodes: TreeNode[], kind: TreeNode['kind']) =>
 export const bytesOf = (nodes: TreeNode[]): number =>
   ofKind(nodes, 'file').reduce((sum, { size }) => sum + size, 0);
 
-/** Whether a file has arrived whole. It gets its time last, so that tells, too; servers know it in seconds. */
+/**
+ * Tells whether a file has arrived whole. A file gets its time last, so the time tells, too; servers know it
+ * in seconds.
+ */
 export const isSameFile = (one: TreeNode, other: TreeNode): boolean =>
   one.kind === 'file' &&
   other.kind === 'file' &&
   one.size === other.size &&
   Math.floor(one.modified / 1000) === Math.floor(other.modified / 1000);
 
-/** The same for a file that has just been unpacked. Its time may differ, since memory sticks know no odd seconds. */
+/**
+ * Like `isSameFile`, for a file that has just been unpacked. Its time may differ, since memory sticks know no
+ * odd seconds.
+ */
 export const hasSameSize = (one: TreeNode, other: TreeNode): boolean =>
   one.kind === 'file' && other.kind === 'file' && one.size === other.size;
 
-/** What is whole at the target, and what else lies there. A folder that is wanted counts as whole. */
+/**
+ * Compares a folder with what was to arrive there: which nodes are whole, and what else lies there. A folder
+ * that is wanted counts as whole.
+ */
 export function compareTrees(
   wanted: TreeNode[],
   arrived: TreeNode[],
@@ -89,22 +98,22 @@ export function compareTrees(
     const source = meant.get(inTree);
     const isFolder = kind === 'directory' && source?.kind === 'directory';
     if (isFolder || (source && isSame(source, node))) whole.add(inTree);
-    // What is in a useless folder goes with that.
+    // A useless folder is removed with all that is in it.
     else if (inTree === '' || whole.has(folderOf(inTree))) useless.push(node);
   }
   return { whole, useless };
 }
 
 export interface SortingRules {
-  /** The files that a retry takes, where it doesn't take all. */
+  /** The files that a retry takes; undefined where it takes all. */
   only: LeftOutRecord | undefined;
-  /** By its path, whether what stands at the target is a folder. */
+  /** Whether there is a folder at the target, by the path of each node that exists there. */
   standing: ReadonlyMap<string, boolean>;
-  /** By their paths, what else can't go there. */
+  /** The reasons why other nodes can't go there, by their paths. */
   unfit: ReadonlyMap<string, TransferErrorCode>;
 }
 
-/** What of a folder is moved. The rest is left out, with the reason. */
+/** Gives the nodes of a folder that are moved. The others are left out, with the reason. */
 export function sortOut(nodes: TreeNode[], leftOut: LeftOut, rules: SortingRules): TreeNode[] {
   const { only, standing, unfit } = rules;
   const isChosen = choiceOf(only);
@@ -134,22 +143,25 @@ export const asChanged = (changed: string[]): Map<string, TransferErrorCode> =>
 
 export const folderOf = (inTree: string) => inTree.slice(0, Math.max(0, inTree.lastIndexOf('/')));
 
-/** Bytes. A larger file takes longer to send than a server takes to answer, and gains nothing from being packed. */
+/**
+ * In bytes. A larger file takes longer to send than a server takes to answer, and gains nothing from being
+ * packed.
+ */
 const PACKED_BELOW = 1024 * 1024;
 /**
- * Bytes of files in one archive. For a short time it needs as much room beside them, and a lost line costs what of it
- * was on the way.
+ * The bytes of files in one archive. For a short time the archive needs as much room beside them, and a lost
+ * line costs the part of it that was on the way.
  */
 const ARCHIVE_BYTES = 64 * 1024 * 1024;
-/** What an archive holds of a file beside its content. */
+/** The bytes that an archive holds for a file beside its content. */
 const HEADER_BYTES = 1024;
 
-/** Which files travel together, as many as make a good archive. The others go one by one. */
+/** Puts files together that travel in one archive. The others go one by one. */
 export function packagesOf(files: TreeNode[]): TreeNode[][] {
   const packages: TreeNode[][] = [];
   let bytes = ARCHIVE_BYTES;
   for (const file of files) {
-    // Some archivers read a backslash in a list of names as a sign of their own.
+    // Some archivers read a backslash in a list of names as a special character.
     if (file.size >= PACKED_BELOW || /[\n\\]/.test(file.inTree)) continue;
     if (bytes >= ARCHIVE_BYTES) {
       packages.push([]);
