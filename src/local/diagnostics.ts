@@ -3,7 +3,7 @@
  * error keeps its code and message, nothing of this is serialised, and the error log finds it.
  */
 
-/** A field that is there counts, whatever it holds: a snapshot of a process carries them all. */
+/** A field that is present counts, even as `undefined`: a snapshot of a process has them all. */
 export interface LocalTerminalDiagnosticContext {
   /** A fixed name of the step that failed. */
   stage?: string;

@@ -11,7 +11,7 @@ import { LocalError, localProfileErrorCode } from './local_error';
 
 /** The longest path that Windows can name, in UTF-16 code units. */
 const MAX_PATH_UNITS = 32_767;
-/** What the file systems of both families take for one name. */
+/** Longest name that file systems take: in characters on Windows, in bytes elsewhere. */
 const MAX_NAME_LENGTH = 255;
 
 const DRIVE_ROOT = /^[a-z]:\\/i;
@@ -39,7 +39,7 @@ export function normalizeLocalFilePath(value: unknown, platform: string): string
   return path.length > 1 && path.endsWith('/') ? path.slice(0, -1) : path;
 }
 
-/** Equal keys are the same path. Takes normalized paths. */
+/** The key of a normalized path. Equal keys mean the same path. */
 export function localFilePathKey(value: string, platform: string): string {
   return platform === 'win32' ? value.toLowerCase() : value;
 }
@@ -62,7 +62,10 @@ export function requireLocalFileName(value: unknown, platform: string): string {
 export const isOddName = (name: string): boolean =>
   ODD_NAME.test(name) || holdsBytes(name) || Buffer.byteLength(name) > LONG_NAME_BYTES;
 
-/** What a person could not type, such as a line break, can still be the name of a file. */
+/**
+ * Whether a file can have this name. It can be one that a person could not type, for example with a line
+ * break.
+ */
 export function isLocalName(name: string, platform: string): boolean {
   if (platform !== 'win32') return Buffer.byteLength(name) <= MAX_NAME_LENGTH;
   try {

@@ -12,8 +12,8 @@ export interface LocalPreviewText {
 const BINARY = /[\0-\x08\x0b\x0e-\x1f\x7f]/;
 
 /**
- * The text that these bytes are, or null when a single one of them says otherwise, so that whatever is
- * written back is what was read. The head of a longer file may end within a character: say `partial`.
+ * Decodes the bytes, or gives null when even one of them says that they are no text. So whatever is written
+ * back is what was read. The head of a longer file may end within a character: say `partial`.
  */
 export function decodeLocalPreviewText(bytes: Uint8Array, partial = false): LocalPreviewText | null {
   const encoding = markedEncoding(bytes) ?? 'utf-8';

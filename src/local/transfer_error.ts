@@ -26,7 +26,7 @@ export const LOCAL_TRANSFER_ERROR_CODES = [
   'LOCAL_TRANSFER_SOURCE_CHANGED',
   'LOCAL_TRANSFER_LINK_UNSUPPORTED',
   'LOCAL_TRANSFER_CLIPBOARD_EXPIRED',
-  /** A socket, a pipe or a device. */
+  /** The source is a socket, a pipe or a device. */
   'LOCAL_TRANSFER_NO_FILE',
   /** The target's disk takes no such name. */
   'LOCAL_TRANSFER_NAME_REFUSED',

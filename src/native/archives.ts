@@ -137,7 +137,7 @@ async function unpackFiles({ archive, into, files, bytes }: UnpackRequest): Prom
         file: archive,
         sync: true,
         strict: bytes === undefined,
-        // A file of zeros shrinks a thousandfold.
+        // There is no limit, since a file of zeros shrinks a thousandfold.
         maxDecompressionRatio: Number.POSITIVE_INFINITY,
         cwd: into,
         preserveOwner: false,

@@ -26,8 +26,8 @@ export interface HeldFile extends HeldNode {
 }
 
 /**
- * A folder that is held until its block ends. Its names are bare ones, and what is done to them happens in
- * this folder, whatever becomes of its path.
+ * A folder that is held until its block ends. Its methods take bare names, and work in this very folder,
+ * whatever becomes of its path.
  */
 export interface HeldFolder extends HeldNode {
   isIdentity(identity: NodeIdentity): boolean;

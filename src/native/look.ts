@@ -20,7 +20,7 @@ export type ReadAttributes = (paths: string[]) => (number | string)[];
 const isWindows = process.platform === 'win32';
 const TO_CHANGE_NAMES = isWindows ? constants.W_OK : constants.W_OK | constants.X_OK;
 
-/** The folder that a path leads to, by whatever links. */
+/** Describes the folder that a path leads to, also through links. */
 export function lookAtFolder(path: string): LocalFolder {
   const { folder } = findFolder(path);
   return folder;

@@ -40,7 +40,7 @@ export interface RemoveRequest {
 }
 
 export interface AttributesRequest extends RemoveRequest {
-  /** The flags of Windows, always both, or all twelve permission bits. */
+  /** On Windows always both flags; elsewhere all twelve permission bits. */
   attributes: { readOnly: boolean; hidden: boolean } | { mode: number };
 }
 
@@ -191,8 +191,8 @@ export interface ChangingOperations {
   /** Moves exactly the expected file into the trash, which must be on its own disk. */
   trashFile(request: TrashRequest): void;
   /**
-   * Copies or moves files and folders into a folder. A cancel stops it where nothing is half done, but for
-   * the copy of a file that isn't whole yet.
+   * Copies or moves files and folders into a folder. A cancel is heard where nothing is half done, and during
+   * the copy of a file, which is then deleted.
    */
   transfer(
     request: TransferRequest,

@@ -43,7 +43,10 @@ export function findUnfit({ folder, nodes }: UnfitRequest): [inTree: string, rea
   }
 }
 
-/** Tries the disk in a folder that is for nobody else; `pathTo` leads to a name in it. */
+/**
+ * Finds out what a disk can hold, by trying it in a folder that nobody else uses. `pathTo` leads to a name in
+ * it.
+ */
 export function tryDisk(
   pathTo: (name: string) => string | Buffer,
 ): (node: UnfitRequest['nodes'][number]) => Unfit | null {

@@ -40,7 +40,7 @@ const LINK_OR_FILE = ['ENOTDIR', 'ELOOP'];
  * A folder that is held by its descriptor. The process makes it its working folder to reach the names in it.
  */
 export class PosixFolder extends PosixNode implements HeldFolder {
-  /** Follows links on the way, so that the caller must compare what it got. */
+  /** Opens a folder. Links on the way are followed, so the caller must compare what it got. */
   static at(path: string, use: FolderUse = 'names'): PosixFolder {
     return new PosixFolder(openSync(systemPath(path), FLAGS[use]));
   }

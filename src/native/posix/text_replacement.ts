@@ -32,7 +32,7 @@ const RIGHTS = 0o7777n;
  * faster.
  *
  * A file whose owner this user can't give to a new one is written over instead, and what is cut off is finished later.
- * With a stage it is refused: what was approved for one text is done whole or not at all.
+ * With an `agentStage` it is refused: what was approved for one text is done whole or not at all.
  */
 export async function replaceText(
   request: LocalTextReplaceRequest,
@@ -213,7 +213,7 @@ class Replacement {
     to.sync();
   }
 
-  /** The target, when it is still what the caller has seen, and has no second name. */
+  /** Reads the target. Fails unless it is still what the caller has seen, and has no second name. */
   #readOld(): Text {
     const { inode, modifiedNs, changedNs, mode, size, digest } = this.#request;
     const old = this.#read(this.#target);

@@ -29,7 +29,7 @@ const PLATFORM = requireLocalPlatform(process.platform);
 /** The part of a mode that says what kind of node it is. */
 const KIND = 0o170000n;
 
-/** What can be known of a node that has been worked on. */
+/** How the work on a node has ended. */
 interface Result {
   isGood: boolean;
   /** Something of the source stays, so that a move must leave the folder around it. */

@@ -103,7 +103,7 @@ export class HeldNode {
     return nanoseconds(this.#basicInformation().readBigInt64LE(24));
   }
 
-  /** Refuses a name that is taken. */
+  /** Renames the node. Refuses a name that is taken. */
   rename(target: string): void {
     const name = Buffer.from(target, 'utf16le');
     const bytes = Buffer.alloc(20 + name.length + 2);

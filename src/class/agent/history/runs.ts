@@ -1,4 +1,4 @@
-/** What is kept of runs, as the page reads it. */
+/** Reads for the page what is stored about runs. */
 
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import { isPlainRecord } from '../../../rules/records';

@@ -75,7 +75,7 @@ function takeBackOnThisMachine(change: AgentFileChangeRow): Promise<AgentToolRes
     ? reachGuestOf(change, signal).then((guest) => takeBackInGuest(guest, change, signal))
     : takeBackHere(change, signal);
   return takenBack.catch((error) => {
-    // Nothing has been done yet.
+    // This error comes before anything was done.
     if (isUnwritable(error)) throw error;
     return {
       ok: false,

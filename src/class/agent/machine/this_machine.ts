@@ -26,7 +26,7 @@ export interface ThisMachine {
 let opening: Promise<ThisMachine> | undefined;
 let opened: ThisMachine | undefined;
 
-/** Fails as long as the device's record can't be read. */
+/** Opens the registry and the sessions once for the whole program. Fails as long as the device's record can't be read. */
 export function openThisMachine(): Promise<ThisMachine> {
   opening ??= open().catch((error) => {
     opening = undefined;

@@ -19,7 +19,7 @@ const OTHER_NAME = /^P(?:WD|ASS[ \t]*:)/;
  * something else.
  */
 const SUFFIX = /^(?:s|[-_A-Z0-9].*)?$/;
-/** The last word of names that tell something about a secret. */
+/** Last words of names that only tell something about a secret, such as where it lies or how long it is. */
 const ABOUT_IT = new Set(
   [
     'file path dir url uri name type id ref field column method policy length len size min max count limit ttl',

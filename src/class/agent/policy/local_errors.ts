@@ -14,7 +14,10 @@ export const contextError = (code: LocalAgentContextCode) => new LocalAgentConte
 
 const KNOWN: ReadonlySet<unknown> = new Set(LOCAL_AGENT_CONTEXT_CODES);
 
-/** What may be told of any failure: of an error, a record with a code, or a code alone. */
+/**
+ * The code by which a failure may be told. The failure can be an error, a record with a code, or a code
+ * alone.
+ */
 export function localAgentContextErrorCode(error: unknown): LocalAgentContextCode {
   const code = typeof error === 'object' && error !== null && 'code' in error ? error.code : error;
   if (code === 'LOCAL_CALLER_FORBIDDEN') return 'LOCAL_AGENT_CALLER_INVALID';

@@ -19,7 +19,7 @@ export function baselineLocalAgentPolicy(executionClass: unknown, mode: unknown)
   return 'ask';
 }
 
-/** The same for one tool. A call that nobody could approve is refused at once. */
+/** Decides the same for one tool. A call that nobody could approve is refused at once. */
 export function decideByLocalClass(
   executionClass: unknown,
   mode: unknown,

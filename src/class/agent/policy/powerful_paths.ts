@@ -1,4 +1,4 @@
-/** Files that run by themselves, or let somebody in: who changes them runs a command, only later. */
+/** Files that run by themselves, or let somebody in. To change one is like running a command, only later. */
 import { isWithin, pathKey } from './own_folders';
 
 const FOLDERS = [
@@ -48,8 +48,8 @@ const PLACES = [
 ];
 
 /**
- * A part that begins with a dot (`.bashrc`, `.ssh`, `.git`) is read by the programs of a login, not by people. These few
- * are a web site's, lists of files, versions and templates.
+ * Names that begin with a dot (`.bashrc`, `.ssh`, `.git`) are mostly read by the programs of a login, not by
+ * people. The few exceptions belong to web sites, or are lists of files, versions and templates.
  */
 const HIDDEN =
   /\/\.(?!(well-known|htaccess|gitkeep|editorconfig|\w+ignore|nvmrc|\w+-version|env\.(example|sample|template|dist))(\/|$))/;

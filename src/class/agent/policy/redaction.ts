@@ -6,7 +6,7 @@ import { redactLiteralSecrets } from './literal_secrets';
 
 export const REDACTED = '[redacted]';
 const REDACTED_PEM = '[redacted-pem]';
-/** Enough for every event; longer results are cut, not left out. */
+/** Longest JSON text, which is enough for every event. Longer results are cut, not left out. */
 export const MAX_JSON_CHARS = 65_536;
 
 const SENSITIVE_KEY =
@@ -51,7 +51,9 @@ const KNOWN_KEYS = [
  */
 const KNOWN_KEY = new RegExp(String.raw`(?<=^|[^\w-]|\\[nrt]|%[\dA-F]{2})(?:${KNOWN_KEYS.join('|')})`, 'g');
 
-/** Nested deeper than this, a value is cut. It also ends the walk through one that holds itself. */
+/**
+ * A value that is nested deeper than this is cut. This also ends the walk through a value that holds itself.
+ */
 const MAX_DEPTH = 8;
 
 export const isSensitiveKey = (key: string): boolean => SENSITIVE_KEY.test(key);
@@ -162,8 +164,9 @@ function redactMember(key: string, value: unknown, depth: number, redaction: Red
 }
 
 /**
- * Whether something was taken out of the text. What a model gives, and what was stored, is never written to a
- * file like that: the mark would stand where the secret was. What a tool itself has read from a file may hold one.
+ * Whether something was taken out of the text. Such a text is never written to a file when a model gives it
+ * or it was stored: the mark would stand where the secret was. What a tool itself has read from a file may
+ * hold a mark.
  */
 export function holdsRedactionMark(text: string): boolean {
   return text.includes(REDACTED) || text.includes(REDACTED_PEM);

@@ -13,7 +13,7 @@ const GRAVE_LINE = new RegExp(
     // Settings that name a command which their program runs by itself: `PostUp`, `archive_command`, `dhcp-script`.
     String.raw`^\s*["']?(external-check\s+)?[\w.-]*(command|cmd|exec|(?<!java|type)script|hook|program|updown|(pre|post)-?(up|down))["']?(\s*[=:]\s*["'[]?|\s+["']?(?=[/|]))[^\s"'#]`,
     String.raw`\$\{run\s*\{`,
-    // Whoever reaches one of these is root, or has the machine's own keys.
+    // Places that give root's rights, or the machine's own keys, to whoever reaches them.
     String.raw`/docker\.sock\b|\b169\.254\.169\.254\b`,
     String.raw`^[^#;]*\bauto_(pre|ap)pend_file["'\]]*[\s=]+["']?[^\s"';=]`,
     // Variables by which programs load what nobody has told them to.
@@ -31,7 +31,7 @@ const GRAVE_LINE = new RegExp(
  * `path` is a setting like any other.
  */
 const PROGRAM_PATH = /^[^#;]*\bPATH["'\]]*\s*[=:]\s*["']?(?!((\/usr(\/local)?)?\/s?bin:?)+["']?\s*$)[^\s"']/;
-/** Web servers and some others don't mind where a line ends. */
+/** Where a directive can begin. Web servers and some others don't mind where a line ends. */
 const START = String.raw`(?:^[ \t]*|[;{}]\s*)`;
 const VALUE = String.raw`("[^"]*"|'[^']*'|[^\s"';{}]+)`;
 const GRAVE_DIRECTIVE = [

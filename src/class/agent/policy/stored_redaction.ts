@@ -5,7 +5,10 @@
 import { parseJson } from '../../parse_json';
 import { isSensitiveKey, MAX_JSON_CHARS, REDACTED, redactedJson, redactKeysAndTokens } from './redaction';
 
-/** The name may go on after the key word, as in SECRET_KEY_BASE. A value in quotes ends with them or its line. */
+/**
+ * Values with their names. The name may go on after the key word, as in SECRET_KEY_BASE. A value in quotes
+ * ends with them or its line.
+ */
 const ASSIGNED_SECRET =
   /(api[-_]?key|password|passwd|passphrase|secret|token)([-_][\w-]{0,64})?\s*[:=]>?\s*(?:(\\{0,7}["']).*?(?:(?<!\\)\3|$)[^\s,;]*|[^\s,;]+)/gim;
 /** Values with a quoted name, as in JSON of which a part is missing, and in settings of other languages. */

@@ -81,7 +81,7 @@ test.each([
   [false, '/etc/ssl/certs/ca-certificates.crt', '/etc/ssl/certs/Root_1.pem', '/etc/nginx/private/allow.conf'],
   [true, '/home/me/project/secrets/db.yml', '/srv/shop/private', 'secrets/a.json', 'C:\\me\\Private\\a.txt'],
   [true, '/home/me/Documents/passwords.txt', '/home/me/Chrome Passwords.csv', '/home/me/服务器密码.xlsx'],
-  // Whoever works on a project reads its code, and what it says about passwords.
+  // To work on a project, one reads its code, and what it says about passwords.
   [false, '/home/me/project/src/secrets/store.ts', '/srv/shop/docs/reset-password.md', 'private', 'secrets'],
   [false, '/srv/www/secrets', '/srv/www/secrets/index.html', '/srv/shop/.env.example', '/home/a/.ssh/a.pub'],
   [false, '/etc/apt/keyrings/docker.gpg', '/etc/pam.d/common-password'],

@@ -13,7 +13,7 @@ export interface AgentWebSearchRequest {
 export interface AgentWebSearchResult {
   title: string;
   url: string;
-  /** May be empty. */
+  /** Some words of the page. May be empty. */
   snippet: string;
   /** Name of the page's host. */
   source: string;
@@ -25,7 +25,7 @@ export interface AgentWebPage {
   title: string;
   contentType: string;
   text: string;
-  /** ISO 8601, UTC. */
+  /** When the page was read, as ISO 8601 in UTC. */
   fetchedAt: string;
 }
 

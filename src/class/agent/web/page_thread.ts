@@ -32,7 +32,7 @@ const CELLS = ['td', 'th'];
 const { page, isSearch }: PageWork = workerData;
 parentPort?.postMessage(isSearch ? readHits(parse()) : readContent());
 
-/** Many a page still says only inside that it isn't written in UTF-8. */
+/** Looks for the encoding in the page, too: many a page says only there that it isn't written in UTF-8. */
 function parse(): CheerioAPI {
   const named = page.charset && { transportLayerEncodingLabel: page.charset };
   return loadBuffer(Buffer.from(page.body), { encoding: { defaultEncoding: 'utf-8', ...named } });

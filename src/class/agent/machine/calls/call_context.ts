@@ -34,6 +34,6 @@ export interface LocalNativeCallContext {
   wsl?: WslCallTarget;
   /** Cancels the preparation of the call. Carrying it out has a signal of its own. */
   signal: AbortSignal;
-  /** Never waits. Throws once the session, the shell or the person's permission is no longer the same. */
+  /** Throws once the session, the shell or the person's permission is no longer the same. Never waits. */
   assertCurrent: () => void;
 }

@@ -1,4 +1,4 @@
-/** The arguments of a call, as a model writes them: each is wholly right, or refused. */
+/** Reads the arguments of a call, as a model writes them. Each is wholly right, or refused. */
 import { isPlainRecord } from '../../../../rules/records';
 import { LocalAgentContextError } from '../../policy/local_errors';
 

@@ -47,7 +47,7 @@ export type PrepareDirectory = (
   request: NativeDirectoryRequest,
 ) => Promise<NativeDirectory>;
 
-/** What a folder is looked for in: a call, or a session that is about to begin. */
+/** What has to be known to find a folder, for a call or for a session that is about to begin. */
 interface FolderPlace extends Pick<LocalNativeCallContext, 'signal' | 'assertCurrent'> {
   snapshot: Pick<LocalNativeCallContext['snapshot'], 'environmentKind' | 'pathStyle' | 'initialCwd'>;
   environment: Pick<LocalNativeCallContext['environment'], 'environmentKind'>;

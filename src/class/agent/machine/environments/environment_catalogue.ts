@@ -1,4 +1,4 @@
-/** Environments as the page and the sessions of the agent know them. */
+/** Describes environments for the page and for the sessions of the agent. */
 
 import { localAgentHostPlatform } from '../../../../local/host';
 import type { AgentCapability } from '../../../../rules/agent_capabilities';

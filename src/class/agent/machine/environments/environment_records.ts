@@ -18,14 +18,14 @@ export interface LocalAgentEnvironmentObservation
   executable: string;
   /** Stays the same when the environment changes. */
   identity: string;
-  /** Changes with the environment. */
+  /** Changes whenever the environment does. */
   fingerprint: string;
 }
 
 export interface LocalAgentEnvironmentRecord extends LocalAgentEnvironmentObservation {
   environmentId: string;
   shellId: string;
-  /** Counts the changes under the same ids. */
+  /** Counts how often the environment has changed since it got its ids. */
   revision: number;
   /** False once the environment has gone. Its ids are never given to another one. */
   present: boolean;

@@ -121,7 +121,7 @@ async function isAsBefore({ node, oldDigest, backup }: Installation): Promise<bo
   }
 }
 
-/** The file at the path, when it has the content and is the one that the receipt names. */
+/** Gives the file at the path. Fails unless it has the content and is the one that the receipt names. */
 async function confirm(path: string, digest: string, receipt: LocalFileReceipt | null): Promise<BoundNode> {
   try {
     const node = await BoundNode.look(path, UNSTOPPED);

@@ -1,4 +1,4 @@
-/** What becomes of a change while other programs, the person and the machine do something else. */
+/** Tests what becomes of a change while other programs, the person and the machine do something else. */
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';

@@ -2,7 +2,9 @@ import { untilAborted } from '../../../../common/until_aborted';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { UnfinishedNativeRun } from '../commands/native_run';
 
-/** Longer than the helper's processes are waited for before they are killed. */
+/**
+ * How long a call is still waited for after its cancel. The helper's processes are killed sooner than that.
+ */
 const END_LIMIT_MS = 15_000;
 
 /**

@@ -1,4 +1,7 @@
-/** Each change is written down before it begins. However it ends, its record says it, or that nobody knows. */
+/**
+ * Writes down each change before it begins. Afterwards the record says how it has ended, or that nobody
+ * knows.
+ */
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type {

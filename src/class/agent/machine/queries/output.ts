@@ -4,7 +4,7 @@ import { parseJson } from '../../../parse_json';
 import { LocalAgentContextError } from '../../policy/local_errors';
 
 export const MAX_OUTPUT_BYTES = 1024 * 1024;
-/** Reading more would hold up the program. */
+/** Most rows of an output. Reading more would hold up the program. */
 const MAX_ROWS = 10_000;
 
 export const malformed = () => new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');

@@ -3,7 +3,7 @@ import { itemsOf, linesOf, malformed, requireCount, requireOutputSize, requireRo
 
 export type PortProtocol = 'tcp' | 'udp';
 
-/** Where a program of this machine can be reached. Whom it talks to is never told. */
+/** An address at which a program can be reached. Whom the program talks to is never told. */
 export interface NativePortRow {
   protocol: PortProtocol;
   /** A numeric address, at times with the network interface behind "%"; "*" for all addresses. */
@@ -74,7 +74,7 @@ const isUnreachable = (name: string) => name.includes('->') || /:[0*]$/.test(nam
 
 function endpointOf(text: string): Pick<NativePortRow, 'address' | 'port'> {
   const colon = text.lastIndexOf(':');
-  // The interface can stand within the brackets or behind them.
+  // The network interface can stand within the brackets or behind them.
   const address = text.slice(0, Math.max(colon, 0)).replace(/^\[([^[\]]*)\]/, '$1');
   return { address: requireAddress(address), port: requirePort(text.slice(colon + 1)) };
 }

@@ -1,6 +1,6 @@
 /**
- * What the system's PowerShell is asked. Nothing of a request ever becomes part of a script, and command lines are
- * never read: they can hold passwords.
+ * Scripts for the system's PowerShell. Nothing of a request ever becomes part of one, and none reads command
+ * lines, which can hold passwords.
  */
 const START = "$ErrorActionPreference = 'Stop'";
 

@@ -27,7 +27,7 @@ const KEY = 'localAgentV1';
 const LOOK_MS = 20_000;
 
 export interface LocalAgentWorkspaceRoot {
-  /** The real path. */
+  /** The folder's real path, with all links resolved. */
   path: string;
   /** New with every authorisation. Calls name the folder by its `connectionId`. */
   resourceRef: AgentRemoteResourceRef;
@@ -161,7 +161,10 @@ export class LocalAgentWorkspaces {
     return info;
   }
 
-  /** What is at a path. On Windows a path doesn't tell its volume, so the folder is held for a moment. */
+  /**
+   * Describes what is at a path. On Windows a path doesn't tell its volume, so the folder is held for a
+   * moment.
+   */
   async look(path: string, signal: AbortSignal): Promise<BigIntStats> {
     const info = await untilAborted(signal, lstat(systemPath(path), { bigint: true }));
     if (this.platform !== 'win32' || !info.isDirectory()) return info;

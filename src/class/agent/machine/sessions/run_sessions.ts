@@ -70,7 +70,7 @@ export class LocalRunSessions {
     for (const session of this.requireRun(owner, runId).sessions) this.assertUsable(owner, session);
   }
 
-  /** How the run works on this machine; empty when it doesn't. */
+  /** How the run works in each of its environments on this machine. Empty when it works in none. */
   sessions(owner: LocalAgentOwner, runId: string): LocalExecutionSnapshot[] {
     if (this.isAtWork(runId)) this.requireRun(owner, runId);
     return (this.runs.get(runId)?.sessions ?? []).map(({ snapshot }) => structuredClone(snapshot));

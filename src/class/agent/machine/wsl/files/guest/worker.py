@@ -11,7 +11,7 @@ from pinned_folder import Pin, error_code, fingerprint, require, valid_path
 def work(request, home, progress):
     path = valid_path(request["path"])
     operation = request["operation"]
-    # The root has no name in another folder.
+    # The root folder has no name in another one.
     name = posixpath.basename(path) or "."
     with Pin(request["cwd"]) as working, Pin(posixpath.dirname(path)) as folder:
         identity = fingerprint(working.path, working.status.st_dev, working.status.st_ino)
