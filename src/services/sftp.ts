@@ -69,7 +69,7 @@ export class Sftp extends ServiceBase {
 
   /**
    * Deletes a file or a folder. `mayBeFolder` is false if the person was only asked about a file. The page
-   * can stop this by the `workId` that it gives, and likewise `move` and the paste below.
+   * can stop this by the `workId` that it gives, and likewise `move` and `pasteClipboard`.
    */
   static delete(termId: string, filename: string, workId?: string, mayBeFolder = true) {
     return answer(() =>

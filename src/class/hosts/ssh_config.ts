@@ -192,7 +192,7 @@ async function filesOf(pattern: string): Promise<string[]> {
     const known = wildcard(part);
     const inEach = found.map(async (folder) => {
       const names = await readdir(folder).catch(() => []);
-      // As in a shell, hidden files only match if the pattern begins with a dot too.
+      // Hidden files only match, like in a shell, if the pattern begins with a dot too.
       const fitting = names.filter(
         (name) => known.test(name) && name.startsWith('.') === part.startsWith('.'),
       );
