@@ -4,13 +4,13 @@ import { t } from './locales';
 import type { OperationResult } from './widgets/dialogs/OperationResultDialog.vue';
 import { showErrorToast, showSuccessToast } from './widgets/toasts';
 
-/** Tells the person why a call has failed, by the given text where it has a better one. */
+/** Tells the person why a call has failed. `text` replaces the error's own message. */
 export function showFailure({ code, error }: ServiceFailure, text = error): void {
-  // Whoever has closed a dialog without a choice knows it.
+  // The person has closed a dialog without choosing anything, and knows that.
   if (code !== NOTHING_CHOSEN) showErrorToast(text);
 }
 
-/** What a service answers. A failure is shown to the person and gives undefined. */
+/** The data that a service answers with. A failure is shown to the person, and gives undefined. */
 export async function answerOf<T>(call: Promise<ServiceResult<T>>): Promise<T | undefined> {
   const result = await whenReady(call);
   if (result.ok) return result.data;
@@ -23,7 +23,7 @@ export async function openOutside(address: string): Promise<void> {
   await answerOf(window.utils.openUrl(address));
 }
 
-/** Tells the person how a change went; true when it was made. */
+/** Tells the person whether a change was made. True if it was. */
 export async function reportOutcome(
   call: Promise<ServiceResult<unknown>>,
   success = t('global.suMessage'),
@@ -34,10 +34,13 @@ export async function reportOutcome(
   return result.ok;
 }
 
-/** In milliseconds. Who waits for a server is told when it takes longer than that. */
+/** Milliseconds after which the person is told that a server is still working. */
 const LONG_WORK = 5000;
 
-/** For work on a server, which may take any time, or never end. `onLate` is called when the person is told so. */
+/**
+ * Waits for work on a server, which may take any time or never end. If it takes long, the person is told, and
+ * `onLate` is called.
+ */
 export async function whileServerWorks<T>(work: Promise<T>, onLate = () => {}): Promise<T> {
   const timer = setTimeout(() => {
     showErrorToast(t('global.serverStillWorks'));
@@ -46,10 +49,10 @@ export async function whileServerWorks<T>(work: Promise<T>, onLate = () => {}): 
   return work.finally(() => clearTimeout(timer));
 }
 
-/** A far server's answers take their time, so that many calls go to it together. */
+/** How many calls go to a server at once, since a distant one takes a while to answer each. */
 export const CALLS_TO_SERVER = 8;
 
-/** Does the same to many things, one after the other or several at once, and says what became of each. */
+/** Makes the same call for many items, one after the other or several at once. Gives the result for each. */
 export async function callEach<T>(
   items: readonly T[],
   nameOf: (item: T) => string,
@@ -57,7 +60,7 @@ export async function callEach<T>(
   atOnce = 1,
 ): Promise<OperationResult[]> {
   const results: OperationResult[] = [];
-  // All of them take the next one from the same list.
+  // All workers take their next item from this list.
   const left = items.entries();
   const work = async () => {
     for (const [at, item] of left) {

@@ -8,12 +8,12 @@ const resourceKeyOf = (key: string) => `console:${key}`;
 
 const error = 'panel.console.closeError';
 
-/** Asks first when its pages hold something that would be lost. */
+/** Closes a web console. The person is asked first if its pages have unsaved input. */
 export function closeConsole(key: string): Promise<boolean> {
   return closeParts({ resourceKey: resourceKeyOf(key) }, { errors: { failed: error, held: error } });
 }
 
-/** A web console among all that is open. `forget` takes its tab away. */
+/** The entry of a web console in `open_parts.ts`. `forget` removes its tab. */
 export function consolePart(
   key: string,
   name: string,
@@ -26,12 +26,12 @@ export function consolePart(
     tabId: key,
     name,
     findWork,
-    // Nobody knows until its pages have been asked, which takes a moment.
+    // Only the console's pages know, and asking them takes a moment.
     hasUnsaved: () => true,
     async prepareClose() {
       const unsaved = await whenReady(panelWindow.hasUnsaved(key));
       const question = { txt: t('panel.console.unsaved', { name }), okText: t('word.close'), danger: true };
-      // One that can't be asked is gone, or will say so when it is closed.
+      // A console that can't be asked is gone, or will report the problem when it is closed.
       return !unsaved.ok || !unsaved.data || askToConfirm(question);
     },
     async finishClose(committed) {

@@ -4,19 +4,19 @@ import { t } from './locales';
 import { runningTasks } from './stores/agent_session/running_tasks';
 import { askToConfirm } from './widgets/dialogs/confirm_dialog';
 
-/** Each gives the names of what is at work, as a question lists them. */
+/** Gives the names of work that is under way, as texts for a question. */
 type WorkSource = () => string[] | Promise<string[]>;
 
-/** What ends with the program, though no tab holds it. */
+/** Work that ends with the program but belongs to no tab. */
 const BESIDE_TABS: WorkSource[] = [unfinishedTransfers, runningTasks];
 
-/** Withdraws the questions about single tabs and sessions once the program is to end with all of them. */
+/** Closes the questions about single tabs and sessions when the whole program is about to end. */
 let smallerQuestions = new AbortController();
 
-/** The one question before anything at work ends. True at once where nothing is. */
+/** Asks before work that is under way ends. True at once if there is none. */
 export const mayEndWork = (sources: WorkSource[]): Promise<boolean> => ask(sources, smallerQuestions.signal);
 
-/** Of the program's end, which `parts` are at work with. */
+/** Asks before the program ends and interrupts work. `parts` find the work in open tabs. */
 export function mayEndProgram(parts: WorkSource[], beforeQuestion: () => unknown): Promise<boolean> {
   return ask([...parts, ...BESIDE_TABS], undefined, async () => {
     smallerQuestions.abort();
@@ -38,7 +38,7 @@ async function ask(
     return t('extra.ending.uncertain');
   });
   if (names.length === 0) return true;
-  // Somebody has looked for work so long that the larger question stands already.
+  // While this was looking for work, the program has begun to end, and asks about all of it.
   if (signal?.aborted) return false;
   await beforeQuestion?.();
   beginChange();

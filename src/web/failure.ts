@@ -1,13 +1,13 @@
 import { NO_ANSWER, type ServiceFailure } from '../types/service_result';
 
-/** The message of whatever was thrown; empty when it has none. */
+/** The message of a thrown error; empty if it has none. */
 export function errorText(error: unknown): string {
   return error instanceof Error ? error.message.trim() : '';
 }
 
 /**
- * The code of what went wrong on this machine. `otherwise` stands for whatever has none, and for a call without
- * an answer: each caller knows what it means that it may have been carried out.
+ * The code of an error on this machine. `otherwise` is the code for errors without one, and for calls without
+ * an answer: these may have been carried out, and each caller knows what that means.
  */
 export function codeOf({ code }: ServiceFailure, otherwise = 'LOCAL_INTERNAL_ERROR'): string {
   return code === undefined || code === NO_ANSWER ? otherwise : String(code);

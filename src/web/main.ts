@@ -13,7 +13,7 @@ import { keepToComposition } from './widgets/key_events';
 
 window.addEventListener('keydown', keepToComposition, { capture: true });
 
-// On their way while the first screen is.
+// The texts load while the first screen does.
 const texts = setLocale(lastLocale());
 
 const app = createApp(App).component('InteractiveDiv', InteractiveDiv);
@@ -25,5 +25,5 @@ useLoginOffers();
 
 void texts.then(() => app.mount('#app'));
 window.addEventListener('beforeunload', guardUnload);
-// The last event of a document. An unload that was only asked about may still be refused.
+// This is the last event of a document. After `beforeunload`, the page may still stay open.
 window.addEventListener('pagehide', account.stopAccountStateMonitoring, { once: true });

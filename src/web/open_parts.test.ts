@@ -28,7 +28,7 @@ afterEach(() => {
   for (const one of leave) one();
 });
 
-/** An editor on a server of its own, which keeps its work until it has closed it. */
+/** Opens an editor on a server of its own. Its work stays unsaved until it is closed. */
 function openEditor(name: string, answers: Partial<OpenPart> = {}): void {
   let unsaved = true;
   const part: OpenPart = {
@@ -50,14 +50,14 @@ function openEditor(name: string, answers: Partial<OpenPart> = {}): void {
   leave.push(registerOpenPart(part));
 }
 
-/** True when the page lets the window go. */
+/** Fires `beforeunload`. True when the page lets the window close. */
 function unload(): boolean {
   const event = new Event('beforeunload', { cancelable: true });
   guardUnload(event);
   return !event.defaultPrevented;
 }
 
-/** Of a window that was held back. */
+/** Waits until a window that was held back is either closed or kept. */
 const decided = () => until(() => expect(calls.at(-1)).toMatch(/^(resumeUnload|cancelClose)$/));
 
 test('a window closes at once until something is unsaved, and again when that is closed', async () => {

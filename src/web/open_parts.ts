@@ -6,39 +6,48 @@ import { t } from './locales';
 import type { TextPath } from './locales/paths';
 import { showErrorToast } from './widgets/toasts';
 
-/** Stands where a server's key would, for what is open of this machine. */
+/** The `resourceKey` for parts on this machine instead of a server. */
 export const THIS_MACHINE = 'local';
 
 /**
- * Something open on the page that holds a session or a person's work. Whoever answers for all of it registers
- * it once: closing its tab, its server or this machine, and the window, then all come by here.
+ * Something open on the page that has a session or unsaved work. Each is registered once by its owner.
+ * Closing a tab, a server, this machine or the window closes all parts in it through this module.
  */
 export interface OpenPart {
-  /** The key of its server, or `THIS_MACHINE`. */
+  /** The key of the part's server, or `THIS_MACHINE`. */
   readonly resourceKey: string;
-  /** The tab that it stands in now. */
+  /** The id of the tab in which the part is now. */
   readonly tabId: string;
-  /** Of one that can be closed without its tab. */
+  /** Set for a part that can be closed without its tab. */
   readonly paneId?: string;
-  /** What a question calls it. */
+  /** The part's name in questions. */
   readonly name?: string;
 
-  /** Also while it saves. A part without this never holds the window back. */
+  /**
+   * Whether there is unsaved work, which includes work that is being saved. A part without this function
+   * never keeps the window open.
+   */
   hasUnsaved?(): boolean;
-  /** Asks the person about unsaved work, which then stays as it is; false when it must stay open. */
+  /**
+   * Asks the person about unsaved work, which stays as it is until `finishClose`. False if the part has to
+   * stay open.
+   */
   prepareClose?(): Promise<boolean>;
-  /** Closes what was prepared; in the end, whatever happened, it is called with false and lets go of the rest. */
+  /**
+   * With true, closes the part after `prepareClose`. It is always called with false at the end, to release
+   * parts that stay open.
+   */
   finishClose?(committed: boolean): Promise<boolean>;
 
-  /** Of its session for files on a server; empty while there is none. */
+  /** The id of the part's session for files on a server; empty while there is none. */
   getTermId?(): string;
-  /** What is at work in it and would end with it, as a question names it. */
+  /** Work that is under way and would end with the part, as texts for a question. */
   findWork?(): string[] | Promise<string[]>;
-  /** True once its session has ended. */
+  /** Ends the part's session. True once it has ended. */
   disconnect?(): Promise<boolean>;
 }
 
-/** Without tabs or a pane it is all that is open of the server or of this machine. */
+/** What to close. Without tabs or a pane, that is everything on the server or this machine. */
 export interface ClosingScope {
   resourceKey: string;
   tabIds?: string[] | undefined;
@@ -46,25 +55,28 @@ export interface ClosingScope {
 }
 
 interface ClosingManner {
-  /** Only the file sessions end, and come back at once: unsaved texts stay open. */
+  /** Ends only the sessions for files, which reconnect at once. Unsaved texts stay open. */
   keepsTexts?: boolean;
-  /** The sessions end later and by themselves. */
+  /** Leaves the sessions, which end by themselves later. */
   keepsSessions?: boolean;
-  /** The texts that tell what went wrong. */
+  /** The messages for what can go wrong. */
   errors: {
     failed: TextPath;
-    /** A session has not ended; left out where its part shows that itself. */
+    /** A session could not be ended. Missing if the part shows that itself. */
     stuck?: TextPath;
-    /** Prepared work could not be let go of. */
+    /** A part could not be released after `prepareClose`. */
     held: TextPath;
   };
 }
 
 const openParts = new Set<OpenPart>();
-/** Replaced at each change: a reactive set would remember every part that was ever asked for, and all it holds. */
+/**
+ * The parts that are being closed. This set is replaced at each change, since a reactive one would keep every
+ * part that it was ever asked about in memory.
+ */
 const closing = shallowRef<ReadonlySet<OpenPart>>(new Set());
 
-/** Gives the way to leave again. */
+/** Registers a part. Gives the function that removes it. */
 export function registerOpenPart(part: OpenPart): () => void {
   openParts.add(part);
   return () => openParts.delete(part);
@@ -74,39 +86,45 @@ export function isPartClosing(part: OpenPart): boolean {
   return closing.value.has(part);
 }
 
-/** What runs in it is being looked for and ended, which takes a far server some seconds. */
+/**
+ * Whether something in the tab is being closed. With a distant server this takes some seconds, while running
+ * work is found and ended.
+ */
 export const isTabClosing = (tabId: string): boolean =>
   [...closing.value].some((part) => part.tabId === tabId);
 
-/** Something of the server, or of this machine, is being closed; nothing else of it can be meanwhile. */
+/**
+ * Whether something on the server, or on this machine, is being closed. Nothing else there can be closed
+ * meanwhile.
+ */
 export function isServerClosing(resourceKey: string): boolean {
   return [...closing.value].some((part) => part.resourceKey === resourceKey);
 }
 
 /**
- * Asks before the program ends, where something is at work; then `beforeQuestion` brings the page into view. `isUnseen`
- * says that the program has sessions which no part here stands for yet.
+ * Asks before the program ends if work is under way. `beforeQuestion` then brings the window to the front.
+ * With `isUnseen`, the program has sessions that aren't registered here yet.
  */
 export function mayQuit(beforeQuestion: () => unknown, isUnseen: boolean): Promise<boolean> {
-  // Transfers over SSH have sessions that no tab shows any more, and are found without them.
+  // Transfers over SSH may have sessions that no tab shows any more. `mayEndProgram` finds them by itself.
   const parts = workOf(findParts((part) => !part.getTermId));
   return mayEndProgram(isUnseen ? [...parts, () => [t('extra.ending.uncertain')]] : parts, beforeQuestion);
 }
 
 const workOf = (parts: OpenPart[]) => parts.map((part) => () => part.findWork?.() ?? []);
 
-/** Something in the tab would have to ask before it closes. */
+/** Whether something in the tab has unsaved work, so that closing it would need a question. */
 export function hasUnsavedWork(tabId: string): boolean {
   return [...openParts].some((part) => part.tabId === tabId && part.hasUnsaved?.());
 }
 
-/** By its id, as transfers know a session. */
+/** Whether a session for files is being closed, by the id that transfers have for it. */
 export function isSessionClosing(termId: string): boolean {
   const isIt = (part: OpenPart) => part.getTermId?.() === termId && isServerClosing(part.resourceKey);
   return termId !== '' && [...openParts].some(isIt);
 }
 
-/** True when all that is meant has closed and may go off the page. */
+/** Closes everything in a scope. True when all of it has closed, and can be removed from the page. */
 export async function closeParts(
   { resourceKey, tabIds, paneId }: ClosingScope,
   manner: ClosingManner,
@@ -120,19 +138,19 @@ export async function closeParts(
   return closeAll(isMeant, manner);
 }
 
-/** The window waits for the person's decision about unsaved work. */
+/** Whether the window waits for the person's decision about unsaved work. */
 let leaving = false;
 
 /**
- * For `beforeunload`, which comes before the window closes, the program ends or the page reloads. Unsaved work
- * holds that back until all of it is closed.
+ * Handles `beforeunload`, which comes before the window closes, the program ends or the page reloads. While
+ * there is unsaved work, this keeps the page open.
  */
 export function guardUnload(event: Event): void {
   if (!leaving && ![...openParts].some((part) => part.hasUnsaved?.())) return;
   event.preventDefault();
   if (leaving) return;
   leaving = true;
-  // The program knows of the refusal only by the page's next turn.
+  // The main process learns only in the page's next turn that the window stays open.
   setTimeout(closeWindow);
 }
 
@@ -149,7 +167,10 @@ async function closeWindow(): Promise<void> {
 
 type IsMeant = (part: OpenPart) => boolean;
 
-/** Asks part after part, then ends the sessions, then closes the texts; the first no leaves the rest as it is. */
+/**
+ * Asks about each part, then ends the sessions, then closes the texts. The first "no" leaves everything that
+ * is still open as it is.
+ */
 async function closeAll(isMeant: IsMeant, manner: ClosingManner): Promise<boolean> {
   const { keepsTexts, keepsSessions, errors } = manner;
   const parts = findParts(isMeant);
@@ -174,19 +195,19 @@ async function closeAll(isMeant: IsMeant, manner: ClosingManner): Promise<boolea
   }
   closing.value = new Set([...closing.value].filter((part) => !parts.includes(part)));
   beginChange();
-  // A button that was disabled meanwhile has lost it.
+  // A button that was disabled meanwhile has lost the focus.
   void giveFocusBack();
   return closed;
 }
 
 const findParts = (isMeant: IsMeant) => [...openParts].filter(isMeant);
 
-/** One after the other, since each may ask something. */
+/** Prepares the parts one after the other, since each may ask a question. */
 async function prepareAll(parts: OpenPart[], isMeant: IsMeant, prepared: OpenPart[]): Promise<boolean> {
   for (const part of parts) {
     if (part.prepareClose && !(await part.prepareClose())) return false;
     prepared.push(part);
-    // Who has come meanwhile was not asked.
+    // The person wasn't asked about parts that were opened meanwhile, so nothing is closed.
     const now = findParts(isMeant);
     if (now.length !== parts.length || now.some((one, at) => one !== parts[at])) return false;
   }

@@ -1,6 +1,6 @@
 /**
- * Reads one at a time. Whoever asks while something is being read gets what is read right after it, since the
- * answer on its way may miss what has changed meanwhile; all who ask by then share that one.
+ * Makes a function that never runs two readings at once. A call during a reading gets the result of the next
+ * one, since the present one may miss the latest changes. All calls during that time share the next reading.
  */
 export function readAgain<Answer>(read: () => Promise<Answer>): () => Promise<Answer> {
   let reading: Promise<unknown> | undefined;

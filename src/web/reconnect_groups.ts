@@ -1,19 +1,20 @@
 /**
- * Gathers the connections of a server that refused their login, so that one correction of its credentials
- * brings all of them back, and those that were lost, so that one key does.
+ * Connections of a server that have to be reconnected. Those whose login was refused are gathered, so that
+ * correcting the credentials once reconnects all of them. Those that were lost are gathered so that
+ * reconnecting one brings back all others.
  */
 
 export interface ReconnectableConnection {
   serverKey: string;
-  /** The tab that it stands in now; empty for what belongs to none. */
+  /** The id of the tab that the connection is in now; empty if it belongs to none. */
   tabId: string;
-  /** Only terminals have one. */
+  /** Set only for terminals. */
   paneId?: string;
   reconnect(): Promise<void>;
 }
 
 interface ReconnectGroup {
-  /** The tab whose connection was refused first. */
+  /** The tab whose login was refused first. */
   originTabId: string;
   connections: Set<ReconnectableConnection>;
 }
@@ -21,13 +22,16 @@ interface ReconnectGroup {
 type GroupListener = (serverKey: string) => void;
 
 const groups = new Map<string, ReconnectGroup>();
-/** Refused too, but not worth asking the person about. */
+/** Refused connections that don't ask for better credentials themselves, by their server. */
 const waiting = new Map<string, Set<ReconnectableConnection>>();
-/** Ended by nobody: the server or the line was away. */
+/** Connections that nobody has ended, because the server or the network was gone, by their server. */
 const lost = new Map<string, Set<ReconnectableConnection>>();
 let listener: GroupListener | undefined;
 
-/** The one who asks for better credentials when a group begins. Returns the way to take that back. */
+/**
+ * Registers the listener that asks for better credentials when a group begins. Gives the function that
+ * removes it.
+ */
 export function onReconnectGroup(listen: GroupListener): () => void {
   listener = listen;
   return () => {
@@ -48,7 +52,7 @@ export function reportRefusedLogin(connection: ReconnectableConnection): void {
   listener?.(serverKey);
 }
 
-/** Joins the server's group, now or when another connection begins one. */
+/** Adds a connection to its server's group, now or when another connection begins one. */
 export function waitForReconnect(connection: ReconnectableConnection): void {
   const { serverKey } = connection;
   const connections = groups.get(serverKey)?.connections ?? waiting.get(serverKey);
@@ -61,7 +65,9 @@ export function noteLost(connection: ReconnectableConnection): void {
   lost.set(serverKey, new Set([...(lost.get(serverKey) ?? []), connection]));
 }
 
-/** The person brings this one back: whatever else was lost on its server follows. */
+/**
+ * Reconnects everything else that was lost on a server, when the person reconnects one of its connections.
+ */
 export function bringBackOthers(connection: ReconnectableConnection): void {
   const { serverKey } = connection;
   const others = lost.get(serverKey) ?? [];
@@ -77,7 +83,7 @@ export function leaveReconnectGroup(connection: ReconnectableConnection): void {
   if (waiting.get(serverKey)?.size === 0) waiting.delete(serverKey);
 }
 
-/** Brings every refused connection of the server back; each shows by itself how that went. */
+/** Reconnects all refused connections of a server. Each one shows its own result. */
 export async function reconnectAll(serverKey: string): Promise<void> {
   const group = groups.get(serverKey);
   if (!group) return;
@@ -87,7 +93,7 @@ export async function reconnectAll(serverKey: string): Promise<void> {
   await Promise.allSettled([...connections].map((connection) => connection.reconnect()));
 }
 
-/** Gives the group up; says in which tab it began, and which terminals there were refused. */
+/** Removes a server's group. Gives the tab in which it began, and the terminals there that were refused. */
 export function takeReconnectOrigin(serverKey: string): { tabId: string; paneIds: string[] } | undefined {
   const group = groups.get(serverKey);
   groups.delete(serverKey);

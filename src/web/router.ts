@@ -4,9 +4,9 @@ import { agentPanel, type Screen, screens } from './screens';
 
 declare module 'vue-router' {
   interface RouteMeta {
-    /** What the title bar and the navigation tell of. */
+    /** The screen to which the route belongs, for the title bar and the navigation. */
     screen?: Screen;
-    /** Leaving it keeps what is open in it. */
+    /** Whether the screen stays as it is when the person leaves it. */
     keepAlive?: boolean;
   }
 }
@@ -20,7 +20,7 @@ function routesOf(screen: Screen): RouteRecordRaw[] {
   return routes;
 }
 
-/** The agent fills the window here; `from` in the query says where it came from. */
+/** The agent as a screen of its own. `from` in the query is the address to go back to. */
 const agentRoute: RouteRecordRaw = {
   path: '/ai-agent',
   name: 'aiAgent',
@@ -28,7 +28,10 @@ const agentRoute: RouteRecordRaw = {
   props: { pageMode: true },
 };
 
-/** The address keeps its path, so that a reload always finds the page and its files. */
+/**
+ * Routes are kept behind a "#". The address then keeps its path, so that a reload always finds the page and
+ * its files.
+ */
 export const router = createRouter({
   history: createWebHashHistory(),
   routes: [{ path: '/', component: AppLayout, children: [...screens.flatMap(routesOf), agentRoute] }],

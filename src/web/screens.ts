@@ -9,31 +9,34 @@ import ToolboxView from './toolbox/ToolboxView.vue';
 
 export type Load = () => Promise<{ default: Component }>;
 
-/** It is fetched when it is first opened, and keeps what is open in it while another one is shown. */
+/**
+ * A screen of the program. It is loaded when first opened, and keeps its state while another one is shown.
+ */
 export interface Screen {
   name: 'terminal' | 'ftp' | 'panel' | 'toolbox';
   path: string;
   load: Load;
   title: TextPath;
-  /** Its class in `styles/glyphs.css`. */
+  /** The screen's class in `styles/glyphs.css`. */
   glyph: string;
-  /** For the title bar: what is open in the screen. */
+  /** The tabs in the title bar for everything that is open in the screen. */
   tabs: Component;
-  /** It has a side pane, which a press on its entry in the navigation folds. */
+  /** Whether the screen has a side pane. A click on its entry in the navigation folds the pane. */
   hasPane: boolean;
-  /** A page of it that starts anew on each visit. */
+  /** A page within the screen that starts anew on each visit. */
   subpage?: { name: string; path: string; load: Load };
 }
 
 /**
- * The screens that the program has, in the order of the navigation. A screen joins with its record here:
- * router, side navigation, title bar and content offer exactly what stands in it.
+ * All screens of the program, in the order of the navigation. To add one, add its record here: router,
+ * navigation and title bar use this list.
  */
 export const screens: readonly Screen[] = [
   {
     name: 'terminal',
     path: '/',
-    // Nearly every start shows it first, and a file of its own would come 40 ms later.
+    // Part of the main file, since nearly every start shows this screen first. A file of its own would take
+    // 40 ms longer.
     load: async () => ({ default: Terminal }),
     title: 'word.terminal',
     glyph: 'icon-terminal',
@@ -70,10 +73,10 @@ export const screens: readonly Screen[] = [
   },
 ];
 
-/** The agent: a panel beside every screen, and a screen of its own when given `pageMode`. */
+/** The agent's panel, which can stand beside every screen. With `pageMode`, it is a screen of its own. */
 export const agentPanel: { load: Load } = { load: () => import('./agent/AiAgentPanel.vue') };
 
-/** The sections of the settings dialog. One joins with its line here. */
+/** The sections of the settings dialog. To add one, add its line here. */
 export const settingsSections: Record<SettingsSection, Load> = {
   account: () => import('./settings/account/AccountSettings.vue'),
   system: () => import('./settings/SystemSettings.vue'),

@@ -11,16 +11,16 @@ export function requireHttpsRootOrigin(name: string, value: string): string {
   return url.origin;
 }
 
-// Read while the page starts, so that a wrong address fails the build's first start and not a click weeks later.
+// These run when the page starts, so that a wrong address is noticed at once and not by a click weeks later.
 requireHttpsRootOrigin('officialSite', siteSettings.officialSite);
 const userSite = requireHttpsRootOrigin('userSite', siteSettings.userSite);
 
-/** The address of a page of the site where people manage their account. */
+/** The address of a page on the site where people manage their account. */
 export function userSiteUrl(path: string): string {
   if (!path.startsWith('/') || path.startsWith('//')) {
     throw new Error('KV 用户后台路径必须是以单个斜杠开头的站内路径');
   }
-  // A backslash counts as a slash here, so "/\host" would lead elsewhere.
+  // A backslash counts as a slash here, so "/\host" would lead to another site.
   const url = new URL(path, `${userSite}/`);
   if (url.origin !== userSite) throw new Error('KV 用户后台路径不能跳转到其他站点');
   return url.href;

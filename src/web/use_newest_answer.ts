@@ -1,8 +1,8 @@
 import { computed, onScopeDispose, shallowRef } from 'vue';
 
 /**
- * For questions whose answers may overtake each other: only the newest one counts, and none once nobody wants to
- * know any more.
+ * Asks questions whose answers may arrive in another order. Only the answer to the newest question counts,
+ * and none after `forget`.
  */
 export function useNewestAnswer() {
   const newest = shallowRef<Promise<unknown>>();
@@ -15,7 +15,7 @@ export function useNewestAnswer() {
   return {
     isWaiting: computed(() => newest.value !== undefined),
     forget,
-    /** Undefined when the answer no longer counts. */
+    /** The answer, or undefined if it no longer counts. */
     async ask<Answer>(question: Promise<Answer>): Promise<Answer | undefined> {
       newest.value = question;
       try {

@@ -7,7 +7,7 @@ declare module 'vue' {
     popover?: 'manual';
   }
 
-  /** What every component hands on to its root element. */
+  /** Attributes that every component passes on to its root element. */
   interface ComponentCustomProps extends AriaAttributes {
     id?: string;
     role?: string;

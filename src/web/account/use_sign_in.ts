@@ -40,7 +40,7 @@ export function useSignIn() {
     finish();
   }
 
-  /** A busy button can't keep the focus, and the one that was pressed may be gone by now. */
+  /** The button was disabled while it was busy and has lost the focus, or it may be gone by now. */
   function finish(): void {
     busy.value = false;
     void giveFocusBack();

@@ -6,30 +6,36 @@ import type {
   AiTemplates,
 } from '../../types/ai_provider';
 
-/** A vendor with the models that the program knows of it. */
+/** A vendor with the models that the program knows. */
 export type VendorOffer = AiTemplates['providers'][number];
 
-/** What a person enters of a provider. The rest follows from its vendor, or stays as it is saved. */
+/**
+ * The fields of a provider that a person fills in. All others follow from the vendor, or stay as they are
+ * saved.
+ */
 export interface ProviderForm {
   name: string;
   icon: string;
-  /** Empty keeps the saved one. */
+  /** The API key. If it is empty, the saved one stays. */
   apiKey: string;
   apiUrl: string;
-  /** The agent begins with this one. */
+  /** The model that the agent uses first. */
   model: string;
-  /** Those of a gateway that are to be used; of a vendor's own, all that the program knows are. */
+  /** The chosen models of a gateway. For a vendor itself, all models that the program knows are used. */
   models: string[];
   proxyType: number;
   proxyId: string;
 }
 
-/** Most vendors have a root address, from which the others follow; some have one whole address. */
+/**
+ * The vendor's usual address. Mostly that is a root from which other addresses follow, and for some vendors a
+ * single full address.
+ */
 function officialUrl({ endpointMode, officialBaseUrl, officialChatCompletionsUrl }: VendorOffer): string {
   return (endpointMode === 'full_url' && officialChatCompletionsUrl) || officialBaseUrl;
 }
 
-/** Every address at which the vendor itself answers, the usual one first. */
+/** All addresses at which the vendor itself answers, the usual one first. */
 export function officialUrls(vendor: VendorOffer): string[] {
   const others = vendor.officialBaseUrlOptions ?? [];
   return [...new Set([officialUrl(vendor), ...others.map(({ baseUrl }) => baseUrl)])];
@@ -48,7 +54,7 @@ export function newForm(vendor: VendorOffer): ProviderForm {
   };
 }
 
-/** Whether somebody else than the vendor answers at the address: only they know which models they have. */
+/** Whether the address belongs to somebody other than the vendor. Only they know which models they have. */
 export function isGateway(
   { apiUrl }: ProviderForm,
   vendor: VendorOffer,
@@ -57,7 +63,9 @@ export function isGateway(
   return provider?.source === 'relay' || !officialUrls(vendor).some((url) => isSameUrl(url, apiUrl));
 }
 
-/** The models that the agent may begin with. Many gateways have those of the vendor whose way to talk they know. */
+/**
+ * The models that the agent may use first. Many gateways also have those of the vendor whose API they offer.
+ */
 export function choicesOf(
   form: ProviderForm,
   vendor: VendorOffer,
@@ -69,7 +77,7 @@ export function choicesOf(
   return form.models.map((model) => known.find((one) => one.model === model) ?? { model, name: model });
 }
 
-/** What is to be switched on: a choice that was made stays, and grows by the one that the agent begins with. */
+/** The models to switch on: those that were chosen before, and the one that the agent uses first. */
 export function picksOf(
   form: ProviderForm,
   vendor: VendorOffer,
@@ -82,12 +90,12 @@ export function picksOf(
   return [...new Set([...models, form.model])].map((model) => ({ model }));
 }
 
-/** Names of models that answer no question. */
+/** Parts of the names of models that can't answer questions. */
 const OTHER_USE = /embed|rerank|moderation|whisper|tts|speech|image|dall-e|ocr/i;
 
 /**
- * The picks with what the provider itself says of its models. Of a gateway for which nobody has chosen any, the program
- * has only guessed the first one, so that has to be among its own.
+ * The chosen models with what the provider says about them. If nobody has chosen any for a gateway, the first
+ * model was only guessed, and is replaced by one that the gateway has.
  */
 export function picksAmong(
   offered: readonly AiModelCandidate[],
@@ -115,7 +123,10 @@ export function formOf(provider: AiProviderView, { models }: VendorOffer): Provi
   };
 }
 
-/** Of a saved provider only what the person has changed: a sync may have brought another name or address meanwhile. */
+/**
+ * The fields to save. For a saved provider, these are only the ones that the person has changed, since a sync
+ * may have changed the name or address meanwhile.
+ */
 export function fieldsOf(form: ProviderForm, vendor: VendorOffer, saved?: AiProviderView): AiProviderFields {
   const { name, icon, apiKey, apiUrl, proxyType, proxyId } = form;
   const before = saved && formOf(saved, vendor);
@@ -129,7 +140,7 @@ export function fieldsOf(form: ProviderForm, vendor: VendorOffer, saved?: AiProv
     ...{ ...shown, vendor: vendor.vendor, apiKey, endpointMode, proxyType, proxyId },
     baseUrl: isFull ? '' : apiUrl,
     chatCompletionsUrl: isFull ? apiUrl : '',
-    // An empty one follows from the address.
+    // If this is empty, the address for the list of models follows from the base address.
     modelsUrl: (isOfficial && vendor.officialModelsUrl) || '',
   };
 }

@@ -5,11 +5,11 @@ import { useCloudAccountStore } from '../stores/cloud_account';
 
 interface ProviderStatus {
   text: string;
-  /** Only where something keeps the person from using it. */
+  /** Set only if something keeps the provider from being used. */
   tone?: 'warning' | 'danger';
 }
 
-/** People know some vendors by another name than their own. */
+/** The name of a vendor as people know it, which may differ from its own. */
 export function vendorName({ vendor, name }: { vendor: string; name: string }): string {
   const path = `setting.aiAgent.values.providerNames.${vendor}`;
   return hasText(path) ? t(path) : name;
@@ -21,7 +21,7 @@ const ADAPTER_NAMES = {
   gemini_native: 'setting.aiAgent.values.geminiApi',
 } as const;
 
-/** Whose service it is, and how the program came to it. */
+/** Who runs the provider's service, and how it was added. */
 export function providerOrigin(provider: AiProviderView): string {
   const isOfficial = provider.source === 'official';
   const whose = isOfficial ? vendorName(provider) : t('setting.aiAgent.values.custom');
@@ -31,18 +31,18 @@ export function providerOrigin(provider: AiProviderView): string {
   return `${whose} · ${t(how)}`;
 }
 
-/** Why a provider's own list of models can't be had, in its own words too; empty when it can. */
+/** Why a provider's list of models can't be had, including the provider's own message; empty if it can. */
 export function refusalText(list: AiModelDiscovery): string {
   if (list.fetched || !list.refusal) return '';
   return [t(`setting.aiAgent.refusals.${list.refusal}`), list.said].filter(Boolean).join('\n');
 }
 
-/** The service counts in thousandths. */
+/** The credit in thousands, followed by "k". */
 export function formatCredit(credit: number): string {
   return `${(credit / 1000).toLocaleString(locale.value, { maximumFractionDigits: 3 })}k`;
 }
 
-/** What stands between the provider and its use, or that nothing does. */
+/** What keeps a provider from being used, or the number of its models if nothing does. */
 export function providerStatus(provider: AiProviderView): ProviderStatus | undefined {
   if (provider.authMode === 'account_token') return accountStatus();
   if (!provider.apiKeyPreview) return { text: t('setting.aiAgent.status.noApiKey'), tone: 'danger' };

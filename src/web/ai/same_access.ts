@@ -3,8 +3,9 @@ import type { AiProviderFields, AiProviderView } from '../../types/ai_provider';
 import { t } from '../locales';
 
 /**
- * Belongs before a new address of a saved provider is used, be it only to ask: without a key of its own it gets the
- * saved one, which must not be what another device has entered for its old address since the form was opened.
+ * Call this before a changed address of a saved provider is used, even if only to ask for models. Without a
+ * new key, the address gets the saved one. That must not be a key which another device has entered for the
+ * old address since the form was opened.
  */
 export async function requireSameAccess(
   saved: AiProviderView | undefined,

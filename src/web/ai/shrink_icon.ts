@@ -1,16 +1,16 @@
 const TYPES = ['image/png', 'image/jpeg', 'image/webp'];
 const LARGEST_FILE = 5 * 1024 * 1024;
-/** Pixels of each side: twice what is ever shown. */
+/** The width and height of an icon in pixels, which is twice as much as is ever shown. */
 const SIDE = 128;
 const QUALITY = 0.86;
-/** In characters: the icon travels to other devices with its provider. */
+/** The greatest length of an icon in characters, since it is synced to other devices with its provider. */
 const LONGEST_ICON = 256 * 1024;
 
 export const ICON_TYPES = TYPES.join();
 
 export const isIconFile = ({ type, size }: File) => TYPES.includes(type) && size <= LARGEST_FILE;
 
-/** The picture as the address of a small square one. Fails for a file that is no picture. */
+/** Makes a small square icon of a picture, as a data address. Throws if the file is no picture. */
 export async function shrinkIcon(file: File): Promise<string> {
   const picture = await createImageBitmap(file);
   const canvas = document.createElement('canvas');

@@ -7,16 +7,19 @@ import { askToConfirm } from '../widgets/dialogs/confirm_dialog';
 import { showErrorToast, showSuccessToast } from '../widgets/toasts';
 
 const NUMBERS = ['maxConversations', 'eventRetentionDays', 'artifactTtlDays'] as const;
-/** In this order they are saved: once the mode cleans up, the numbers must be the new ones. */
+/**
+ * The fields in the order in which they are saved. The mode is last: once it starts to delete, the numbers
+ * have to be the new ones.
+ */
 const FIELDS = [...NUMBERS, 'retentionMode'] as const;
 type Field = (typeof FIELDS)[number];
 
-/** A number that has been emptied is the empty text. */
+/** The policy in the form. A number field that is empty holds an empty text. */
 type EditedPolicy = Pick<AgentHistoryPolicy, 'retentionMode'> & Record<(typeof NUMBERS)[number], number | ''>;
 
 /**
- * How much of the agent's work is kept, as it is saved and as it is being edited. A change holds only once it has
- * been saved: what a stricter policy deletes can't be had back.
+ * How much of the agent's work is kept, as saved and as edited. A change takes effect only when it is saved,
+ * since a stricter policy deletes things for good.
  */
 export function useHistoryPolicy() {
   const settings = useSettingsStore();
@@ -35,7 +38,7 @@ export function useHistoryPolicy() {
     edited.value = { ...saved.value };
   }
 
-  /** Gives what went wrong, if anything did. */
+  /** Reads the saved policy. Gives the error message if that failed. */
   async function read(): Promise<string | undefined> {
     const answer = await settings.reload();
     isLoaded.value = answer.ok;
@@ -79,7 +82,10 @@ export function useHistoryPolicy() {
     busy.value = undefined;
   }
 
-  /** Gives what went wrong; what was saved before that stays saved. */
+  /**
+   * Saves the changed fields one after the other. Gives the error message if one fails; those before it stay
+   * saved.
+   */
   async function store(wanted: AgentHistoryPolicy): Promise<string | undefined> {
     for (const field of FIELDS.filter((name) => wanted[name] !== saved.value[name])) {
       const answer = await storeField(field, wanted);
@@ -96,7 +102,10 @@ export function useHistoryPolicy() {
 const isAllowed = (field: Field, value: unknown) =>
   SETTING_RULES.get(`app.agent.history.${field}`)?.accepts(value) === true;
 
-/** While everything is kept, the numbers mean nothing and stay as they were. Undefined for one out of its range. */
+/**
+ * The policy to save; undefined if a number is out of range. If everything is kept, the numbers have no
+ * meaning and stay as they were.
+ */
 function wantedPolicy(edited: EditedPolicy, saved: AgentHistoryPolicy): AgentHistoryPolicy | undefined {
   if (edited.retentionMode === 'forever') return { ...saved, retentionMode: 'forever' };
   const isComplete = NUMBERS.every((field) => isAllowed(field, edited[field]));
@@ -117,7 +126,10 @@ function storeField(field: Field, policy: AgentHistoryPolicy) {
   }
 }
 
-/** Asks when the change may delete something that is kept now. The days of artifacts count only for new ones. */
+/**
+ * Asks first if the change may delete something that is kept now. The days for artifacts only affect new
+ * ones.
+ */
 async function confirmReductions(from: AgentHistoryPolicy, to: AgentHistoryPolicy): Promise<boolean> {
   const reductions: string[] = [];
   if (from.retentionMode === 'forever' && to.retentionMode === 'count') {

@@ -19,7 +19,7 @@ const models = [
   { model: 'deep', name: 'Deep' },
 ] as never;
 
-/** What comes of it, however long it is shown. */
+/** The result of a step, without waiting for the time that it stays on screen. */
 async function outcome<T>(step: Promise<T>): Promise<T> {
   await vi.runAllTimersAsync();
   return step;
@@ -28,7 +28,7 @@ async function outcome<T>(step: Promise<T>): Promise<T> {
 beforeEach(() => {
   vi.useFakeTimers();
   setActivePinia(createPinia());
-  // Stores listen for changes of what they show.
+  // The stores listen for changes of the records that they show.
   const records_callbacks = { on: vi.fn() };
   vi.stubGlobal('window', Object.assign(new EventTarget(), { aiProvider, records_callbacks }));
   for (const call of Object.values(aiProvider)) call.mockReset().mockResolvedValue(ok([]));

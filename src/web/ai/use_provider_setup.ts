@@ -14,9 +14,9 @@ import { picksAmong } from './provider_form';
 import { refusalText } from './provider_texts';
 import { requireSameAccess } from './same_access';
 
-/** A step that is over at once would only flicker. */
+/** The least time that the first step is shown, since it would only flicker otherwise. */
 const SAVE_AT_LEAST_MS = 350;
-/** Long enough to read that it has worked. */
+/** How long the success stays on screen, so that it can be read. */
 const SHOW_SUCCESS_MS = 1400;
 
 export const SETUP_STEPS = ['save', 'finish'] as const;
@@ -24,32 +24,35 @@ type SetupStep = (typeof SETUP_STEPS)[number];
 export type StepState = 'waiting' | 'running' | 'done' | 'failed';
 
 interface WantedProvider {
-  /** Missing for a new one. */
+  /** The saved provider; missing for a new one. */
   saved?: AiProviderView | undefined;
   fields: AiProviderFields;
-  /** Exactly these are switched on. */
+  /** The models to switch on. All others are switched off. */
   models: AiModelPick[];
-  /** The agent begins with this one. */
+  /** The model that the agent uses first. */
   model: string;
-  /** Of a gateway whose models nobody has chosen. */
+  /** Whether these are the models of a gateway for which nobody has chosen any. */
   isGuessed?: boolean;
 }
 
-/** Saves a provider that has taken its key, then makes it ready for the agent. True once the person has seen that it is. */
+/**
+ * Checks a provider's key, saves the provider, and sets it up for the agent. Gives true once the person has
+ * seen that it is ready.
+ */
 export function useProviderSetup() {
   const { aiProvider } = window;
   const session = useAgentSession();
   const steps = ref<Record<SetupStep, StepState>>({ save: 'waiting', finish: 'waiting' });
   const failedStep = computed(() => SETUP_STEPS.find((step) => steps.value[step] === 'failed'));
-  /** Why it has failed. */
+  /** Why a step has failed, or empty. */
   const reason = ref('');
-  /** The provider is asked, which may take long, or has refused; nothing is saved yet. */
+  /** Whether nothing is saved yet, because the provider is still being asked or has refused. */
   const isUnverified = ref(false);
-  /** The name of the model that a gateway has in place of the guessed one. */
+  /** The name of the model that a gateway has instead of the guessed one. */
   const ownModel = ref('');
   let wanted: WantedProvider | undefined;
   let savedId = '';
-  /** As the provider has listed them. */
+  /** The models that the provider has listed. */
   let offered: AiModelCandidate[] = [];
 
   async function run(step: SetupStep, work: () => Promise<void>): Promise<boolean> {
@@ -58,7 +61,7 @@ export function useProviderSetup() {
     reason.value = '';
     try {
       await work();
-      // The person may have gone back to the form, and even begun anew.
+      // The person may have gone back to the form, and even started again.
       if (wanted !== asked) return false;
       steps.value[step] = 'done';
       return true;
@@ -79,18 +82,21 @@ export function useProviderSetup() {
     return (await run('save', () => verify(provider))) && saveAnyway();
   }
 
-  /** Who answers may not know its models, or not be reachable just now. */
+  /**
+   * Saves the provider even if it has not confirmed the key. It may have no list of models, or be out of
+   * reach at the moment.
+   */
   async function saveAnyway(): Promise<boolean> {
     isUnverified.value = false;
     return (await run('save', save)) && finish();
   }
 
-  /** Whatever is still asked counts no more. */
+  /** Ignores all answers that are still to come. */
   function stop(): void {
     wanted = undefined;
   }
 
-  /** The list of its models is the one thing that every provider gives for a key, and for nothing else. */
+  /** Checks the key by asking for the list of models, which every provider gives for a valid key only. */
   async function verify({ saved, fields }: WantedProvider): Promise<void> {
     await requireSameAccess(saved, fields);
     const answer = await aiProvider.modelDiscover(saved?.id ?? '', fields);
@@ -108,7 +114,7 @@ export function useProviderSetup() {
     savedId = requireData(answer, 'providerSetupSaveFailed').id;
   }
 
-  /** Can be tried again once the provider is saved. */
+  /** Sets the provider up for the agent. This can be repeated once the provider is saved. */
   async function finish(): Promise<boolean> {
     if (!(await run('finish', makeReady))) return false;
     await promiseTimeout(SHOW_SUCCESS_MS);
@@ -124,7 +130,10 @@ export function useProviderSetup() {
     if (!(await session.refreshProvider())) throw failure('providerSetupEnableFailed');
   }
 
-  /** A choice that is the saved one is left alone: a sync may have brought another meanwhile. */
+  /**
+   * Saves the chosen models. If they are the same as before, nothing is saved, since a sync may have changed
+   * them meanwhile.
+   */
   async function chooseModels(): Promise<void> {
     const asked = requireWanted();
     const { saved } = asked;

@@ -7,7 +7,7 @@ import alibaba from '@lobehub/icons-static-svg/icons/qwen-color.svg';
 import zhipu from '@lobehub/icons-static-svg/icons/zhipu-color.svg';
 import kvai from '../assets/images/logo.svg';
 
-/** The vendor of the provider that comes with the cloud account. */
+/** The vendor name of the provider that comes with the cloud account. */
 export const ACCOUNT_VENDOR = 'kvai';
 
 const LOGOS = new Map([
@@ -21,10 +21,10 @@ const LOGOS = new Map([
   [ACCOUNT_VENDOR, kvai],
 ]);
 
-/** The vendors whose key a person can have, in the order in which they are offered. */
+/** The vendors for which a person can have a key, in the order of the tiles. */
 export const BRAND_VENDORS = [...LOGOS.keys()].filter((vendor) => vendor !== ACCOUNT_VENDOR);
 
-/** Begins the icon of a provider that shows a vendor's logo; any other icon is a picture's own address. */
+/** An icon that begins with this is a vendor's logo. Any other icon is the address of a picture. */
 const BUILTIN = 'builtin:';
 
 export const builtinIcon = (vendor: string) => BUILTIN + vendor;
@@ -36,7 +36,10 @@ export interface ProviderMark {
   name: string;
 }
 
-/** The address of a provider's picture. Only the vendor itself has its logo unasked: a gateway is not the vendor. */
+/**
+ * The address of a provider's picture. Without an icon, only the vendor's own service has the vendor's logo;
+ * a gateway doesn't.
+ */
 export function providerPicture({ vendor, icon, source }: ProviderMark): string | undefined {
   if (icon.startsWith(BUILTIN)) return LOGOS.get(icon.slice(BUILTIN.length));
   if (icon) return icon;

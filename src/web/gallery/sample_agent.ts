@@ -12,7 +12,7 @@ import type {
 } from '../../types/agent_contract';
 import type { AgentMachine, AgentResourceRef } from '../../types/agent_resource';
 
-/** Runs that exist only here, one conversation for each way in which they can stand. */
+/** Sample runs for the gallery, with one conversation for each state that a run can have. */
 const contractVersion = 2;
 const TIME = '2026-05-28 20:26:40';
 const web: AgentResourceRef = { kind: 'terminal', connectionId: 'web' };
@@ -108,7 +108,7 @@ const ask = (toolName: string, args: object, approval: Partial<AgentApprovalDTO>
   approval: { toolName, arguments: { ...args, targetRef: web }, targetRef: web, ...approval },
 });
 
-/** With 27 events, of which a long conversation has thousands. */
+/** A run with 27 events. A long conversation has thousands of events. */
 const looksAround = (at: number): Sample => ({
   task: `第 ${at + 1} 个任务：检查磁盘`,
   state: 'completed',
@@ -310,7 +310,7 @@ function snapshotOf(conversationId: string, sample: Sample, at: number): AgentRu
 
 const snapshots = new Map<string, AgentRunSnapshot>();
 
-/** A conversation by its id. */
+/** Adds a conversation with these runs. */
 export function addSamples(id: string, runs: readonly Sample[]): void {
   for (const [at, run] of runs.entries()) snapshots.set(`${id}-${at}`, snapshotOf(id, run, at));
 }
@@ -325,7 +325,7 @@ const ARTIFACTS: Record<string, string | undefined> = {
   site: 'listen 80;\nserver_name example.com;\n',
   log: Array.from({ length: 40_000 }, (_, at) => `line ${at + 1}\n`).join(''),
 };
-/** Of the shorter one it takes several. */
+/** How many characters of a result are read at once, so that this one takes several calls. */
 const ARTIFACT_PAGES: Record<string, number> = { site: 20 };
 const nothing = () => ok({ items: [] });
 const resource = (ref: AgentResourceRef, label: string) => ({ ...ref, label, capabilities: ['file.read'] });
@@ -352,7 +352,7 @@ export const sampleAgent = {
       const end = offset + Math.min(limit, ARTIFACT_PAGES[id] ?? 16_000);
       return text ? ok({ content: text.slice(offset, end), totalChars: text.length }) : { ok: false };
     },
-    /** Every decision stays on its way for a while. */
+    /** Each decision takes a second to be answered. */
     approve(...decision: unknown[]) {
       decisions.push(decision);
       return new Promise((answer) => setTimeout(() => answer({ ok: true, data: null }), 1000));

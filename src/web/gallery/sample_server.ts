@@ -2,7 +2,7 @@ import type { RemoteAttributes, RemoteEntry } from '../../types/remote_file';
 import { TEXT_CHANGED } from '../../types/remote_text';
 import type { ServerTextDraft } from '../../types/server_text';
 
-/** A server that exists only here, for what asks one. Its texts keep what is written. */
+/** A sample server for the gallery. It keeps the texts that are written to it. */
 const SITE = 'server {\n  listen 80;\n  server_name example.com;\n}\n';
 const TIME = '2026-05-28 20:26:40';
 
@@ -34,7 +34,7 @@ function attributes(path: string): RemoteAttributes {
   return { name, path, size: 4096, type: 'directory', mode, ...owner, atime: TIME, mtime: TIME };
 }
 
-/** Keeps what is typed, as long as the page is there. */
+/** The drafts of what is typed, until the page is closed. */
 const drafts = new Map<string, ServerTextDraft>();
 
 export const sampleTexts = {
@@ -46,12 +46,12 @@ export const sampleTexts = {
 
 export const sampleServer = {
   texts,
-  /** By path, as they were asked for last. */
+  /** The rights that were last requested for each path. */
   rights,
   readdir: () =>
     ok([entry('releases', 'directory'), entry('shared', 'directory'), entry('deploy.sh', 'file')]),
   create: async () => ({ ok: false, error: '文件或目录已存在' }),
-  // A log is a megabyte long.
+  // Log files are a megabyte long.
   readFile: (_: string, path: string) =>
     ok(texts.get(path) ?? (path.endsWith('.log') ? SITE.repeat(2 ** 20 / SITE.length) : SITE)),
   async writeFile(_: string, path: string, text: string, loaded?: string[]) {
@@ -65,7 +65,7 @@ export const sampleServer = {
     texts.set(path, text);
     return ok(null);
   },
-  /** Sessions "2" and "1" lead to the same one. */
+  /** Sessions "1" and "2" lead to the same server. */
   serverOf: (id: string) => ok(id.startsWith('other') ? 'other' : 'web'),
   attr: (_: string, path: string) => ok(attributes(path)),
   getUsers: () =>

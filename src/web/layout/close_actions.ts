@@ -2,10 +2,10 @@ import { computed } from 'vue';
 import { t } from '../locales';
 import { useSettingsStore } from '../stores/settings';
 
-/** 0 ends the program, 1 keeps it running out of sight. */
+/** What closing the window does: 0 ends the program, 1 keeps it running out of sight. */
 export type CloseAction = 0 | 1;
 
-/** What closing the window can do on this desktop. */
+/** The actions for closing the window that this desktop supports. */
 export function useCloseActions() {
   const settings = useSettingsStore();
   return computed((): { value: CloseAction; label: string }[] => [

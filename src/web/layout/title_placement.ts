@@ -1,9 +1,9 @@
 /** Widths and gaps of the title bar, in pixels. */
 const SIDE_COLUMN = 38;
-/** macOS draws its own three buttons here. */
+/** The room for the three window buttons that macOS draws here. */
 const MAC_INSET = 92;
 const INSET = 8;
-/** From the inset to the title, which leaves room for the brand mark. */
+/** The distance from the inset to the title, with room for the logo. */
 const TITLE_OFFSET = 44;
 const FOLDED_TITLE = 112;
 const GAP = 6;
@@ -11,19 +11,19 @@ const ROW_TITLE_GAP = 6;
 
 interface Surroundings {
   hasMacButtons: boolean;
-  /** The screen has a side pane. */
+  /** Whether the screen has a side pane. */
   hasPane: boolean;
   paneUnfolded: boolean;
   paneWidth: number;
-  /** The tabs need all the room. */
+  /** Whether there is only room for the tabs. */
   tabsOnly: boolean;
 }
 
 interface Placement {
   inset: number;
-  /** Without a left edge the title follows the brand mark in the row; without a title none is shown. */
+  /** The title's position; missing if no title is shown. Without `left`, the title follows the logo. */
   title?: { left?: number; width?: number; gap?: number };
-  /** From the brand mark, or from the title where that stands in the row, to the tabs. */
+  /** The distance to the tabs from the logo, or from the title if that follows the logo. */
   tabsGap: number;
 }
 

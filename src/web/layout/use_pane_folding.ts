@@ -6,7 +6,7 @@ import { useAppStore } from '../stores/app';
 import { useFtpStore } from '../stores/ftp';
 import { useTerminalStore } from '../stores/terminal';
 
-/** A window narrower than this, in pixels, has no room for a side pane beside what is open. */
+/** A window with fewer pixels than this has no room for a side pane beside what is open. */
 const ROOM_FOR_BOTH = 900;
 
 /** Folds the side pane in a narrow window as soon as something is open, and unfolds it again where there is room. */
@@ -29,19 +29,20 @@ export function usePaneFolding(): void {
     if (isNarrow.value && isOpen()) app.issUnfold = false;
   };
 
-  /** As it was with room for both. */
+  /** Whether the pane was unfolded when there was last room for both. */
   let wasUnfolded = app.issUnfold;
   watch(isNarrow, (narrow) => {
     if (narrow) wasUnfolded = app.issUnfold;
     else app.issUnfold = wasUnfolded;
     fold();
   });
-  // Not by this machine's terminal: at the start it opens by itself, beside the servers that one came for.
+  // Only servers fold the pane. At the start, this machine's terminal may open by itself, and people then
+  // still need the list of servers.
   watch(
     () => terminal.serverConnectionActivation,
     ({ id }) => id && fold(),
   );
-  // With nothing open, there is only the list to see.
+  // If nothing is open, there is only the list to look at.
   watch(isOpen, (open) => {
     if (isNarrow.value && !open) app.issUnfold = true;
   });

@@ -1,14 +1,14 @@
 import { useEventListener } from '@vueuse/core';
 import { findUnentered, focusDialog } from '../focus/dialog_focus';
 
-/** The parts of the window. What a screen marks with `data-part` is one of its own. */
+/** The parts of the window. Screens mark further parts with `data-part`. */
 const PARTS = '#kv-header, #kv-side, #kv-side ~ main, main aside, #kv-side ~ aside, [data-part]';
 
 const REACHABLE = 'a[href], button, input, select, textarea, [tabindex]';
-/** They get the keys first, before the tools above them. */
+/** Lists get the focus before the buttons above them. */
 const LISTS = '[role=tree], [data-row-key]';
 const TERMINALS = '.xterm-helper-textarea';
-/** Menus and dialogs are no place to come back to. */
+/** Menus and dialogs are left out when the last focused element is remembered. */
 const PASSING = '[role=dialog], [role=menu], [popover], .el-popper';
 
 const canTakeKeys = (element: HTMLElement) =>
@@ -18,9 +18,9 @@ const canTakeKeys = (element: HTMLElement) =>
   !element.closest('[inert]');
 
 /**
- * Control+F6 leads to the next part of the window, with Shift to the one before, and there to where the
- * focus was last. A terminal keeps every other key for its programs, so this is the way out of it, also into a
- * dialog that has opened over it by itself.
+ * Ctrl+F6 moves the focus to the next part of the window, and with Shift to the one before, to the element
+ * that had it last. Terminals pass all other keys on to their programs, so this is the way out of them. It
+ * also leads into a dialog that has opened by itself.
  */
 export function usePartKeys(): void {
   const lastIn = new WeakMap<Element, HTMLElement>();
@@ -33,7 +33,8 @@ export function usePartKeys(): void {
   }
 
   function goOn(step: 1 | -1): void {
-    // In the order of their first places: a part that lies around others isn't before them.
+    // The parts are sorted by their first focusable element, so that one that contains others doesn't come
+    // before them.
     const parts = new Map<HTMLElement, HTMLElement[]>();
     for (const place of document.querySelectorAll<HTMLElement>(REACHABLE)) {
       const part = place.closest<HTMLElement>(PARTS);
@@ -57,7 +58,7 @@ export function usePartKeys(): void {
     (event) => {
       if (event.isComposing || event.key !== 'F6' || !event.ctrlKey || event.altKey || event.metaKey) return;
       const dialog = findUnentered();
-      // These are left by an answer.
+      // Dialogs and menus are left by answering them.
       if (!dialog && document.activeElement?.closest('[role=dialog], [role=menu]')) return;
       event.preventDefault();
       event.stopPropagation();

@@ -15,8 +15,8 @@ import { useVersionCheck } from './use_version_check';
 import { takeOverWorkspace } from './workspace';
 
 /**
- * Brings the page from nothing to the working layout: settings first, since they decide on lock, look and
- * language, then what the screens need. Runs at once; `start` tries again after a failure.
+ * Starts the page: first the settings, which decide on lock, theme and language, and then what the screens
+ * need. This runs at once; `start` tries again after a failure.
  */
 export function useStartup() {
   const config = useConfigStore();
@@ -54,7 +54,7 @@ export function useStartup() {
     const read = answer.ok ? answer.data : undefined;
     const lock = read?.lockScreen?.enabled;
     if (!read || (lock !== 0 && lock !== 1)) throw new Error('Unusable settings');
-    // A theme chosen meanwhile is newer than the one that was read.
+    // If a theme was chosen meanwhile, it is newer than the one that was read.
     if (config.themeSaveVersion === themeVersion) config.cutTheme(normaliseTheme(read.ui.theme));
     config.themeReady = true;
     await setLocale(read.ui.language);
@@ -62,7 +62,7 @@ export function useStartup() {
     if (!locked.value) await open();
   }
 
-  /** All that is answered only once the lock is open. */
+  /** Loads everything that the main process gives only after unlocking. */
   async function open(): Promise<void> {
     useCloudAccountStore().startAccountStateMonitoring();
     const [hasTerminalTheme] = await Promise.all([
@@ -78,7 +78,7 @@ export function useStartup() {
     void versions.check(settings.stored?.system.updateTips === 1);
   }
 
-  /** A value that no theme has is put right in the settings too. */
+  /** If the stored theme doesn't exist, stores the one that is shown instead. */
   async function repairTheme(): Promise<void> {
     const stored = settings.stored?.ui.theme;
     const theme = normaliseTheme(stored);
@@ -93,7 +93,7 @@ export function useStartup() {
     await open();
   }
 
-  // Another device may have changed what follows. The program's own messages are in its language at once.
+  // Another device may have changed the theme or language. The main process uses the new language at once.
   watch(
     () => settings.stored?.ui,
     (ui) => {

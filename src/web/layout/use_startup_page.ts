@@ -6,13 +6,13 @@ import { withSettingsTimeout } from '../stores/settings_timeout';
 import { useTerminalStore } from '../stores/terminal';
 import { showErrorToast } from '../widgets/toasts';
 
-/** Where this device starts: with the servers, or with the terminal of the machine itself. */
+/** Shows what this device starts with: the servers, or a terminal on this machine. */
 export function useStartupPage(signal: AbortSignal) {
   const route = useRoute();
   const terminal = useTerminalStore();
   let page: 'local' | 'remote' = 'remote';
 
-  /** Whoever has gone somewhere already is not taken elsewhere. */
+  /** Whether the person has already gone somewhere, and must not be taken elsewhere. */
   let hasMoved = false;
   const stopWatching = watch(
     () => [route.fullPath, terminal.localResourceOpened, terminal.serverConnectionActivation.sequence],
@@ -31,7 +31,7 @@ export function useStartupPage(signal: AbortSignal) {
     else showErrorToast(t('setting.startupPage.startupFailed'));
   }
 
-  /** Counts once; later calls do nothing. */
+  /** Opens the page once; later calls do nothing. */
   function open(): void {
     stopWatching();
     const isFree =

@@ -4,14 +4,14 @@ import { t } from '../locales';
 import { useConfigStore } from '../stores/config';
 import { showErrorToast } from '../widgets/toasts';
 
-/** Looks once whether a newer version is out. */
+/** Checks once whether there is a newer version. */
 export function useVersionCheck(signal: AbortSignal) {
   const config = useConfigStore();
   const currentVersion = ref('');
   /** When the newest version came out, in seconds since the epoch. */
   const newestCreatedAt = ref(0);
 
-  /** `announce` opens the notice when there is one. */
+  /** Checks for a newer version. With `announce`, a notice opens if there is one. */
   async function check(announce: boolean): Promise<void> {
     const running = await window.update.version();
     if (running.ok) currentVersion.value = running.data;

@@ -3,21 +3,21 @@ import { useLocalWorkspaceStore } from '../stores/local_workspace';
 import { usePaneLayoutTree } from '../stores/pane_layout_tree';
 import { useTerminalStore } from '../stores/terminal';
 
-/** What is open of servers and of this machine. The sessions themselves belong to the program. */
+/** The servers, tabs and panes that are open, without their sessions, which the main process keeps. */
 function readWorkspace() {
   const { serverList, serverKey, activeResource, localResourceOpened } = useTerminalStore();
   const { tabs, activeTabId, panes } = useLocalWorkspaceStore();
   return {
     layouts: usePaneLayoutTree().readAll(),
     servers: { serverList, serverKey, activeResource, localResourceOpened },
-    // Files begin anew where they were last.
+    // The files of a tab aren't included: they open again in their last folder.
     local: { tabs, activeTabId, panes },
   };
 }
 
 /**
- * Opens what an earlier page had open, and from then on tells the program of each change. True when
- * that page has crashed.
+ * Restores what was open before the page was loaded again, and from then on reports each change to the main
+ * process. True if the page before has crashed.
  */
 export async function takeOverWorkspace(): Promise<boolean> {
   const left = await window.workspace.takeOver();

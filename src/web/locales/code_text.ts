@@ -1,7 +1,7 @@
 import { hasText, t } from './index';
 import type { TextPath } from './paths';
 
-/** The text of a table for a code that it lacks, such as one of a newer service. */
+/** For each table of texts, the text for codes that it doesn't have, such as those of a newer service. */
 const GENERAL = {
   'sftpTransfer.errors': 'sftpTransfer.errors.SFTP_TRANSFER_FAILED',
   'localWorkspace.transfer.errors': 'errors.LOCAL_INTERNAL_ERROR',
@@ -13,10 +13,10 @@ const GENERAL = {
 
 type GeneralTable = keyof typeof GENERAL;
 
-/** Where the texts for the stable codes of the services stand. */
+/** Tables with a text for each error code of the services. */
 type CodeTable = GeneralTable | 'aiAgentPanel.errors' | 'aiAgentPanel.audit.errors';
 
-/** Where the codes of two kinds of transfers mean the same. */
+/** Texts for codes that mean the same in both kinds of transfers. */
 const TRANSFER_TEXTS: Record<string, TextPath> = {
   SFTP_TRANSFER_NOT_FOUND: 'transferTaskPanel.recordGone',
   LOCAL_TRANSFER_NOT_FOUND: 'transferTaskPanel.recordGone',
@@ -36,13 +36,13 @@ const TRANSFER_TEXTS: Record<string, TextPath> = {
   SFTP_TRANSFER_STATE_INVALID: 'localWorkspace.transfer.errors.LOCAL_STATE_INVALID',
 };
 
-/** The text for exactly this code: the table's own, or the one that it has everywhere. */
+/** The text for exactly this code, from the table or from the general ones; undefined if there is none. */
 export function findCodeText(table: CodeTable, code = ''): string | undefined {
   const path = [TRANSFER_TEXTS[code] ?? `${table}.${code}`, `errors.${code}`].find(hasText);
   return path && t(path);
 }
 
-/** What the person reads for a code: its own text, or the general one of the table. */
+/** The text for a code, or the table's general text if the code has none. */
 export function codeText(table: GeneralTable, code: string | undefined): string {
   return findCodeText(table, code) ?? t(GENERAL[table]);
 }

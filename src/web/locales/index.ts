@@ -8,12 +8,16 @@ import { shownName } from '../../rules/shown_name';
 import type { TextArguments, TextPath } from './paths';
 import * as chinese from './zh-CN';
 
-/** Page storage keeps the language of last time, since the settings arrive only after the first picture. */
+/**
+ * The language is also kept in the page's storage, since the settings arrive only after the window is first
+ * drawn.
+ */
 const STORAGE_KEY = 'LANGUAGE';
 
 /**
- * Each holds the widget kit's texts and the names of dates, too. The language that the program starts with comes with
- * the page, whose first picture would wait 15 ms for a file more; the others have files of their own.
+ * The texts for each language, with those of the component kit and the names for dates. The default language
+ * is part of the page, since loading another file would delay the first drawing by 15 ms. The others are
+ * loaded when needed.
  */
 const CATALOGUES = {
   'zh-CN': async () => chinese,
@@ -32,10 +36,10 @@ const i18n = createI18n({
 const kitTexts = shallowRef<Language>();
 let wanted: Locale | undefined;
 
-/** The language in force. */
+/** The present language. */
 export const locale = computed(() => i18n.locale.value as Locale);
 
-/** The text at a path, in the language in force; a path without a text gives the path itself. */
+/** The text at a path in the present language, or the path itself if there is no text. */
 export function t<Path extends TextPath>(path: Path, ...values: TextArguments<Path>): string {
   const shown = Object.entries(values[0] ?? {}).map(([name, value]) => [
     name,
@@ -44,15 +48,15 @@ export function t<Path extends TextPath>(path: Path, ...values: TextArguments<Pa
   return i18n.t(path, Object.fromEntries(shown));
 }
 
-/** A file's name or path as people read it. Whatever is done to the file takes the original one. */
+/** A file's name or path in readable form. To do something with the file, use the original name. */
 export const readableName = (name: string): string => shownName(name, locale.value);
 
-/** Whether the language in force has a text at a path that was put together from a value. */
+/** Whether there is a text at a path that was put together from a value. */
 export function hasText(path: string): path is TextPath {
   return i18n.te(path);
 }
 
-/** Switches every text on screen. A language that the program doesn't have changes nothing. */
+/** Changes the language of all texts on screen. An unknown language changes nothing. */
 export async function setLocale(code: string): Promise<void> {
   const next = LOCALES.find((known) => known === code);
   if (!next) return;
@@ -68,12 +72,12 @@ export async function setLocale(code: string): Promise<void> {
   localStorage.setItem(STORAGE_KEY, next);
 }
 
-/** The language that the page closed with. */
+/** The language in use when the page was last closed. */
 export function lastLocale(): string {
   return localStorage.getItem(STORAGE_KEY) ?? 'zh-CN';
 }
 
-/** For `app.use`: the kit's own texts follow the language in every application of the page. */
+/** Install this with `app.use`, so that the component kit's own texts follow the language. */
 export const kitLocale = {
   install: (app: App) => app.provide(localeContextKey, kitTexts),
 };

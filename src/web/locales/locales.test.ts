@@ -5,7 +5,7 @@ import zhHK from './zh-HK';
 
 type Group = { [key: string]: string | Group };
 
-/** Every path with the names of the values that its text takes. */
+/** Lists all paths, with the names of the values that their texts take. */
 function outline(group: Group, path = ''): string[] {
   return Object.entries(group).flatMap(([key, text]) => {
     if (typeof text !== 'string') return outline(text, `${path}${key}.`);

@@ -7,7 +7,7 @@ type PathsOf<Group> = {
   [Key in keyof Group & string]: Group[Key] extends string ? Key : `${Key}.${PathsOf<Group[Key]>}`;
 }[keyof Group & string];
 
-/** Every path that has a text, so that a misspelt one doesn't compile. */
+/** All paths that have a text, so that a misspelt one doesn't compile. */
 export type TextPath = PathsOf<Texts>;
 
 type TextAt<Group, Path> = Path extends `${infer Key}.${infer Rest}`
@@ -18,7 +18,7 @@ type TextAt<Group, Path> = Path extends `${infer Key}.${infer Rest}`
     ? Group[Path]
     : never;
 
-/** The named values that a text needs; free for a path that is known only while the program runs. */
+/** The named values that a text needs. For a path that is only known at run time, any values are allowed. */
 export type TextArguments<Path extends TextPath> = TextPath extends Path
   ? [values?: Record<string, string | number>]
   : [NamesIn<TextAt<Texts, Path>>] extends [never]

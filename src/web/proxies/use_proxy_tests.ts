@@ -1,9 +1,9 @@
 import { shallowReactive } from 'vue';
 import { reportOutcome } from '../calls';
 
-/** Tries saved proxies, and says how that went. */
+/** Tests saved proxies, and tells the person the result. */
 export function useProxyTests() {
-  /** The ids of those that have yet to answer. */
+  /** The ids of the proxies that are being tested. */
   const testing = shallowReactive(new Set<string>());
 
   async function test(id: string, success?: string): Promise<void> {

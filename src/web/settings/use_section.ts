@@ -1,14 +1,14 @@
 import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue';
 import { useConfigStore } from '../stores/config';
 
-/** What a section's page may offer: whether it can be left now. */
+/** A section's page that may have to be asked before it is left. */
 export interface LeavablePage {
   canLeave?(): Promise<boolean>;
 }
 
 /**
- * The section that the settings dialog shows. It follows `settingPath`, unless the page on screen refuses
- * to be left; then the path goes back to what is shown. One page is asked at a time.
+ * The section that the settings dialog shows. It follows `settingPath`, unless the present page refuses to be
+ * left. The path then goes back to that page. Only one page is asked at a time.
  */
 export function useSection<Section extends { value: string }>(
   sections: readonly Section[],
@@ -22,7 +22,7 @@ export function useSection<Section extends { value: string }>(
     gone = true;
   });
 
-  /** Runs the step when the page may be left. */
+  /** Runs `step` if the page may be left. */
   async function leave(step: () => void): Promise<void> {
     if (asking.value) return;
     asking.value = true;

@@ -4,8 +4,8 @@ import { useSaveQueue } from '../stores/save_queue';
 import { useSettingsStore } from '../stores/settings';
 
 /**
- * Settings as their controls show them: a change is seen at once, and after it, saved or refused, what is
- * stored. `pick` takes what the controls need out of all settings.
+ * Settings for a page's controls. A change is visible at once. Once it was saved or refused, the controls
+ * show what is stored. `pick` takes the values that the controls need out of all settings.
  */
 export function useStoredSettings<Shown extends object>(
   initial: Shown,
@@ -16,7 +16,7 @@ export function useStoredSettings<Shown extends object>(
   const saves = useSaveQueue();
 
   function show(): void {
-    // What is still on its way is newer than what was read.
+    // While changes are being saved, they are newer than what was read.
     if (settings.stored && saves.count.value === 0) shown.value = pick(settings.stored);
   }
   watch(() => settings.stored, show, { immediate: true });

@@ -1,2 +1,2 @@
-/** The id of the place where the open tool is drawn, for whoever leads the person there. */
+/** The id of the element with the open tool, for moving the focus there. */
 export const OPEN_TOOL = 'open-tool';

@@ -4,15 +4,15 @@ import type { ToolboxFeature } from '../stores/app';
 
 export interface Tool {
   key: ToolboxFeature;
-  /** A kind of `ToolboxFeatureIcon`. */
+  /** The tool's icon, as a `kind` of `ToolboxFeatureIcon`. */
   icon: string;
   title: TextPath;
-  /** What it is good for. */
+  /** What the tool is good for. */
   text: TextPath;
   view: Component;
 }
 
-/** The tools that belong to no single server. One joins with its record here. */
+/** The tools that belong to no single server. To add one, add its record here. */
 export const TOOLS: readonly Tool[] = [
   {
     key: 'login',

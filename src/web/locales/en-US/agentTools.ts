@@ -1,4 +1,4 @@
-/** What each of the agent's tools does, by the name that the model calls it by. */
+/** What each of the agent's tools does, by the name that the model uses. */
 export default {
   artifact_diff: 'Compare results',
   artifact_read: 'Read an earlier result',

@@ -1,4 +1,4 @@
-/** What is given to the tools of the agent, by the names that the model uses. */
+/** Names for the parameters of the agent's tools, by the names that the model uses. */
 export default {
   asRoot: '以 root 执行',
   action: '动作',

@@ -1,4 +1,4 @@
-/** What each of the agent's tools does, by the name that the model calls it by. */
+/** What each of the agent's tools does, by the name that the model uses. */
 export default {
   artifact_diff: '比较结果',
   artifact_read: '查看先前的结果',

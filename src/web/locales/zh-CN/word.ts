@@ -1,4 +1,4 @@
-/** What means the same in several places of the program, said once. */
+/** Texts that are used with the same meaning in several places. */
 export default {
   name: '名称',
   port: '端口',

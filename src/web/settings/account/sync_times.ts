@@ -1,18 +1,18 @@
-/** The times of the automatic sync: as a person chooses them, and as the scheduler reads them. */
+/** Converts the times of the automatic sync between what a person chooses and the scheduler's format. */
 
-/** What the person can choose; `ND`, every few days, comes only from settings of earlier releases. */
+/** The types that a person can choose. `ND` (every few days) only comes from settings of earlier releases. */
 export const TIME_TYPES = ['D', 'H', 'NH', 'NM', 'W', 'M'] as const;
 export type TimeType = (typeof TIME_TYPES)[number] | 'ND';
 
-/** A type that this version doesn't know counts as daily. */
+/** The type by its name. One that this version doesn't know counts as daily. */
 export function toTimeType(type: string): TimeType {
   return [...TIME_TYPES, 'ND' as const].find((known) => known === type) ?? 'D';
 }
 
-/** The empty text stands for a field that is empty. */
+/** The values of the form's fields. An empty field is an empty text. */
 export interface TimeValues {
   day: number | '';
-  /** Sunday is 7. */
+  /** The day of the week, from Monday (1) to Sunday (7). */
   week: number;
   hour: number | '';
   minute: number | '';
@@ -28,7 +28,7 @@ export function fieldsOf(type: TimeType): CheckedField[] {
   return [...(hasDay(type) ? ['day' as const] : []), ...(hasHour(type) ? ['hour' as const] : []), 'minute'];
 }
 
-/** Minute, hour, day of the month, month and day of the week. */
+/** The scheduler's expression: minute, hour, day of the month, month and day of the week. */
 export function writeTimes(type: TimeType, { day, week, hour, minute }: TimeValues): string {
   const times = {
     D: [minute, hour, '*', '*', '*'],
@@ -42,7 +42,7 @@ export function writeTimes(type: TimeType, { day, week, hour, minute }: TimeValu
   return times[type].join(' ');
 }
 
-/** What an expression says of the values; of the others it says nothing. */
+/** The values that an expression sets, without all others. */
 export function readTimes(expression: string): Partial<TimeValues> {
   const [minute, hour, day, , week] = expression.split(' ').map(readField);
   const all = { minute, hour, day, week };
@@ -54,7 +54,10 @@ function readField(field: string): number | undefined {
   return field !== '' && Number.isFinite(Number(field)) ? Number(field) : undefined;
 }
 
-/** Marks the first wrong field; what was said of those behind it stays. True when nothing is wrong. */
+/**
+ * Checks the fields and marks the first wrong one. Fields after it keep their marks. True when nothing is
+ * wrong.
+ */
 export function checkTimes(
   type: TimeType,
   { day, hour, minute }: TimeValues,

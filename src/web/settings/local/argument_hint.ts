@@ -7,14 +7,14 @@ const EXAMPLES: Partial<Record<LocalShell, readonly string[]>> = {
   posix: ['-l', '-i'],
 };
 
-/** After these comes a whole command. */
+/** Arguments of each shell that are followed by a whole command. */
 const TAKES_COMMAND: Partial<Record<LocalShell, RegExp>> = {
   cmd: /^\/[ck]$/,
   powershell: /^-command$/,
   posix: /^-[il]*c[il]*$/,
 };
 
-/** What could stand in a shell's argument, going by the one before it. */
+/** An example for a shell's argument, depending on the one before it. */
 export function argumentHint(shell: LocalShell, place: number, before: string | undefined): string {
   const last = before?.trim().toLowerCase();
   const takesCommand = last !== undefined && TAKES_COMMAND[shell]?.test(last);

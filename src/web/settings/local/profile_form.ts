@@ -5,19 +5,22 @@ import type { LocalTerminalProfileEntry, LocalTerminalProfileList } from '../../
 export interface ArgumentRow {
   id: number;
   text: string;
-  /** Added in the form: left empty it is no argument, while an empty one that was saved stays one. */
+  /**
+   * Whether the argument was added in this form. If it stays empty, it is left out, while an empty one that
+   * was saved is kept.
+   */
   isNew: boolean;
 }
 
-/** A shell of this machine while it is being set up. */
+/** A shell profile while it is edited. */
 export interface ProfileForm {
   name: string;
   shell: LocalShell;
   executable: string;
-  /** Of WSL only. */
+  /** Only used for WSL. */
   distribution: string;
   args: ArgumentRow[];
-  /** Empty for the home folder. */
+  /** The folder in which the shell starts; empty for the home folder. */
   directory: string;
   environment: LocalProfile['environment'];
   allowlist: string[];
@@ -39,7 +42,7 @@ export function shellsOf(platform: LocalPlatform): LocalShell[] {
 export const variablesFor = ({ shell }: ProfileForm, platform: LocalPlatform) =>
   suggestedVariables(shell === 'wsl' ? 'wsl' : platform);
 
-/** Where the shell was found on this machine. */
+/** The path where a shell was found on this machine. */
 function suggestExecutable(shell: LocalShell, { profiles, wsl }: LocalTerminalProfileList): string {
   if (shell === 'custom') return '';
   const found = profiles.filter((one) => one.shell === shell && one.availability.status === 'available');
@@ -48,7 +51,7 @@ function suggestExecutable(shell: LocalShell, { profiles, wsl }: LocalTerminalPr
   return detected?.executable ?? launcher ?? found[0]?.executable ?? '';
 }
 
-/** The launcher of WSL may have been found only after the form was opened. */
+/** The path of the shell. The WSL launcher may have been found only after the form was opened. */
 export function executableOf({ shell, executable }: ProfileForm, list: LocalTerminalProfileList): string {
   return executable || (shell === 'wsl' ? suggestExecutable(shell, list) : '');
 }
@@ -73,7 +76,10 @@ export function profileForm(
   };
 }
 
-/** Between WSL and this machine's own shells nothing but the name means the same. */
+/**
+ * Changes the shell. Between WSL and this machine's own shells, all fields except the name change their
+ * meaning, so they are reset.
+ */
 export function changeShell(form: ProfileForm, shell: LocalShell, list: LocalTerminalProfileList): void {
   const { shell: before } = form;
   form.shell = shell;

@@ -21,13 +21,13 @@ function isWhole(path: string, platform: LocalPlatform | 'wsl'): boolean {
 
 interface Options {
   list: LocalTerminalProfileList;
-  /** That the profile is bound to already, also when it is gone. */
+  /** The WSL distribution that the profile already uses, even if it no longer exists. */
   savedDistribution: string | undefined;
-  /** Something that isn't on screen has to be mended. */
+  /** Called when a hidden field is wrong, so that it gets shown. */
   reveal(): void;
 }
 
-/** What can be said of a profile before the main process looks at its files. */
+/** The checks that are possible before the main process looks at the profile's files. */
 export function profileRules(form: ProfileForm, { list, savedDistribution, reveal }: Options): FormRules {
   const { platform, wsl } = list;
   type Message = TextPath & `localWorkspace.validation.${string}`;

@@ -5,19 +5,21 @@ import { showSuccessToast } from '../../widgets/toasts';
 
 interface Options<Values> {
   read(): Promise<ServiceResult<Values>>;
-  /** The answer is what is kept now. */
+  /** Saves the values, and answers with what is stored then. */
   write(values: Values): Promise<ServiceResult<Values>>;
   saved: string;
 }
 
-/** Preferences that hold as soon as they are changed, and go back to what is kept when that fails. */
+/**
+ * Preferences that take effect as soon as they are changed. If saving fails, they go back to what is stored.
+ */
 export function usePreferences<Values extends object>({ read, write, saved }: Options<Values>) {
   const kept = shallowRef<Values>();
   const values = shallowRef<Values>();
-  /** The code of what went wrong last. */
+  /** The error code of the last call, or empty. */
   const errorCode = ref('');
   const work = ref<'read' | 'write'>();
-  /** What is kept may be something else by now. */
+  /** Whether the stored preferences may have changed since they were read. */
   const isStale = ref(false);
 
   async function load(): Promise<void> {
@@ -32,7 +34,7 @@ export function usePreferences<Values extends object>({ read, write, saved }: Op
   const keys = () => Object.keys(kept.value ?? {}) as (keyof Values)[];
   const isChanged = () => keys().some((key) => values.value?.[key] !== kept.value?.[key]);
 
-  /** What is changed meanwhile is saved right after it. */
+  /** Saves the changes. What is changed meanwhile is saved right afterwards. */
   async function save(): Promise<void> {
     if (work.value || !values.value) return;
     errorCode.value = '';

@@ -26,7 +26,7 @@ const KEYS: Record<string, string> = {
   Delete: 'Del',
 };
 
-/** What is printed on the keys of a binding, one text a key. */
+/** The labels on the keys of a shortcut, one text for each key. */
 export function keyCaps(binding: string, platform: string): string[] {
   const modifiers = MODIFIERS[platform] ?? STANDARD_MODIFIERS;
   return binding

@@ -9,13 +9,13 @@ export interface ListedShortcut {
   action: ShortcutAction;
   title: string;
   text: string;
-  /** None while the action has no binding. */
+  /** The labels on the shortcut's keys; empty if there is no shortcut. */
   caps: string[];
-  /** By the person, who may also have taken its binding away. */
+  /** Whether the person has changed or removed the shortcut. */
   isChanged: boolean;
 }
 
-/** Texts that also stand on buttons and in menus, or that several shortcuts have in common. */
+/** Texts that also appear on buttons and in menus, or that several shortcuts share. */
 const SHARED_TEXTS: Record<string, TextPath> = {
   'tab.close.title': 'word.closeTab',
   'pane.splitRight.title': 'word.splitRight',
@@ -44,7 +44,7 @@ function actionText(actionId: string, part: 'title' | 'desc'): string {
   return hasText(path) ? t(path) : actionId;
 }
 
-/** The groups that have something with these words in its texts or on its keys. */
+/** The groups of shortcuts whose texts or keys contain these words. */
 export function listShortcuts({ registry, resolved, overrides, platform }: Shortcuts, words: string) {
   const all = registry.map((action): ListedShortcut => {
     const binding = resolved[action.id];

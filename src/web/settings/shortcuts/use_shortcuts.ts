@@ -7,7 +7,7 @@ import { reloadShortcuts, type Shortcuts } from '../../shortcut_resolver';
 import { onRecordsChange } from '../../stores/live_records';
 import { showErrorToast } from '../../widgets/toasts';
 
-/** What an action's last change has met. */
+/** A problem with the last change: another action has these keys, or they also mean something else. */
 export type ShortcutNotice =
   | { kind: 'conflict'; action: ShortcutAction; binding: string; holder: ShortcutAction }
   | { kind: 'shadow'; action: ShortcutAction; meaning: string };
@@ -20,13 +20,13 @@ const REFUSALS = {
 } as const;
 
 /**
- * The shortcuts in force and the ways to change them, one change at a time. Which keys an action may have is
- * the service's to say. Open terminals follow each change at once, as it is read anew through their resolver.
+ * The present shortcuts and how to change them, one change at a time. The main process decides which keys an
+ * action may have. Open terminals follow each change at once.
  */
 export function useShortcuts() {
   const shortcuts = shallowRef<Shortcuts>();
   const notice = shallowRef<ShortcutNotice>();
-  /** The action that is being changed. */
+  /** The id of the action that is being changed. */
   const changing = ref<string | 'all'>();
 
   async function load(): Promise<void> {
@@ -37,7 +37,7 @@ export function useShortcuts() {
 
   const findAction = (id: string) => shortcuts.value?.registry.find((action) => action.id === id);
 
-  /** Runs one change alone; the notice of the one before has been read by then. */
+  /** Runs one change, and reads the shortcuts again. */
   async function change<T>(
     id: string,
     call: () => Promise<ServiceResult<T>>,
@@ -63,7 +63,7 @@ export function useShortcuts() {
     if (saved?.shadowed) notice.value = { kind: 'shadow', action, meaning: saved.shadowed };
   }
 
-  /** Takes the binding away from the action that has it. */
+  /** Gives the keys to the new action and removes them from the one that has them. */
   async function takeOver(): Promise<void> {
     const conflict = notice.value;
     if (changing.value || conflict?.kind !== 'conflict') return;
@@ -79,7 +79,7 @@ export function useShortcuts() {
     await change<unknown>(id, () =>
       id === 'all' ? settings.resetAllShortcuts() : settings.resetShortcut(id),
     );
-    // A busy button can't keep it.
+    // The button was disabled while it was busy, and has lost the focus.
     void giveFocusBack();
   }
 

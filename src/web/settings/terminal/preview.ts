@@ -1,4 +1,4 @@
 import { defineAsyncComponent } from 'vue';
 
-/** Brings the emulator along, so it loads when the first preview is opened. */
+/** Loaded only when the first preview is opened, since it needs the terminal emulator. */
 export const TerminalThemePreview = defineAsyncComponent(() => import('./TerminalThemePreview.vue'));

@@ -1,23 +1,26 @@
 import { t } from '../../locales';
 
 const PROMPT = 'user@server';
-/** The line whose selection the preview shows. */
+/** The index of the line that is selected in the preview. */
 export const SELECTED_LINE = 3;
 
-/** In the stream of text, so that it comes after whatever was written before. */
+/** Resets the emulator. As part of the output, this takes effect after everything that was written before. */
 const RESET = '\x1bc';
-/** Leaving the second screen, on which it never was, makes the emulator show its cursor before it has the focus. */
+/**
+ * Makes the emulator show its cursor although it doesn't have the focus. The sequence leaves the alternate
+ * screen, which was never in use.
+ */
 const SHOW_CURSOR = '\x1b[?47l';
 
 const SEQUENCE = /[^\r\n -~\u00a0-\uffff](?:c|\[[\d;?]*[a-zA-Z])/g;
-/** Characters that take two cells. */
+/** Characters that are two cells wide. */
 const WIDE = /[\u1100-\uffff]/g;
 
 const colored = (code: number, text: string) => `\x1b[${code}m${text}\x1b[0m`;
 
 export const cellsOf = (text: string) => text.replaceAll(WIDE, '  ').length;
 
-/** How many rows each line takes in a terminal of that width. */
+/** How many rows each sample line takes in a terminal with this many columns. */
 export function sampleRows(cols: number): number[] {
   return sampleOutput()
     .replaceAll(SEQUENCE, '')
@@ -25,7 +28,7 @@ export function sampleRows(cols: number): number[] {
     .map((line) => Math.ceil(cellsOf(line) / cols));
 }
 
-/** Lines as programs print them, which between them use every colour of a theme. */
+/** Sample lines as programs print them. Together they use every colour of a theme. */
 export function sampleOutput(): string {
   const ansi = (from: number, first: number) =>
     Array.from({ length: 8 }, (_, at) => colored(from + at, ` ${first + at} Aa `)).join('');
@@ -38,7 +41,7 @@ export function sampleOutput(): string {
     ansi(90, 8),
     `${colored(33, '[WARN]')} ${t('terminalTheme.previewWarning')}`,
     `${colored(31, '[ERROR]')} ${t('terminalTheme.previewError')}`,
-    // The cursor stands on a letter, which shows its two colours.
+    // The cursor stands on a letter, so that both of its colours are visible.
     `${PROMPT}:~$ echo preview\x1b[12D`,
   ].join('\r\n');
 }

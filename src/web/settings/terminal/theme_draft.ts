@@ -2,12 +2,12 @@ import { type CustomTerminalTheme, MAX_NAME_LENGTH } from '../../../rules/termin
 import { t } from '../../locales';
 
 const COLOR = /^#[0-9a-f]{6}$/i;
-/** They would not show in a name. */
+/** Control characters, which would be invisible in a name. */
 const CONTROL = /\p{Cc}/u;
 
 export const isColor = (text: string) => COLOR.test(text);
 
-/** What is wrong with a theme's name; nothing for a good one. */
+/** What is wrong with a theme's name; empty if nothing is. */
 export function nameError(name: string, others: CustomTerminalTheme[]): string {
   const trimmed = name.trim();
   if (trimmed === '' || trimmed.length > MAX_NAME_LENGTH || CONTROL.test(trimmed))
@@ -15,7 +15,7 @@ export function nameError(name: string, others: CustomTerminalTheme[]): string {
   return isNameTaken(trimmed, others) ? t('terminalTheme.duplicateName') : '';
 }
 
-/** A name that no theme has yet, counting up from the usual one. */
+/** A name that no other theme has, with a number if necessary. */
 export function freeName(usual: string, themes: CustomTerminalTheme[]): string {
   let name = usual.slice(0, MAX_NAME_LENGTH);
   for (let count = 2; isNameTaken(name, themes); count++) {
@@ -29,7 +29,7 @@ function isNameTaken(name: string, themes: CustomTerminalTheme[]): boolean {
   return themes.some((theme) => theme.name.trim().toLowerCase() === name.toLowerCase());
 }
 
-/** How well one colour can be read on another, from 1 to 21; readable text has at least 4.5. */
+/** The contrast between two colours, from 1 to 21. Readable text needs at least 4.5. */
 export function contrastRatio(one: string, other: string): number {
   if (!isColor(one) || !isColor(other)) return 1;
   const [darker = 0, lighter = 0] = [luminance(one), luminance(other)].toSorted((a, b) => a - b);

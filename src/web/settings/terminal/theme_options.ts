@@ -7,7 +7,7 @@ import {
 import { t } from '../../locales';
 import { readPresetColors } from '../../stores/terminal_look';
 
-/** What the list offers: a built-in theme, or one of the person's own. */
+/** A theme in the list: a built-in one, or one that the person has made. */
 export interface ThemeOption extends Omit<CustomTerminalTheme, 'colors'> {
   colors: Readonly<CustomTerminalTheme['colors']>;
   isCustom: boolean;
@@ -32,7 +32,7 @@ export function themeOptions(customThemes: CustomTerminalTheme[]): ThemeOption[]
   return [...presets, ...customThemes.map((theme) => ({ ...theme, isCustom: true }))];
 }
 
-/** The built-in theme that goes with the look of the page. */
+/** The built-in theme that matches the look of the page. */
 export function presetFor(appearance: 'light' | 'dark'): BuiltinThemeId {
   return appearance === 'dark' ? 'kv-dark' : 'kv-light';
 }

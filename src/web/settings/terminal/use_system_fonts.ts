@@ -5,7 +5,7 @@ import { quoteFontFamily } from '../../stores/terminal_look';
 
 type FontsState = 'idle' | 'loading' | 'ready' | 'error' | 'unsupported';
 
-/** The fonts of this machine, those made for terminals first. */
+/** The fonts that are installed on this machine, starting with those for terminals. */
 export function useSystemFonts() {
   const fonts = shallowRef<string[]>([]);
   const state = ref<FontsState>('idle');
@@ -33,7 +33,7 @@ export function useSystemFonts() {
   return { fonts, state, load };
 }
 
-/** In the order of the alphabet, but fonts whose characters are all as wide come before the others. */
+/** Sorts fonts by name, with fixed-width fonts before all others. */
 function sortFontFamilies(families: string[]): string[] {
   const pencil = new OffscreenCanvas(1, 1).getContext('2d');
   const isFixed = (family: string): boolean => {

@@ -8,13 +8,13 @@ import {
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import type { useThemeEdits } from './use_theme_edits';
 
-/** What the font's controls hold: an emptied size is no number. */
+/** The values of the font's controls. The size is undefined while its field is empty. */
 interface FontDraft {
   family: string;
   size: number | undefined;
 }
 
-/** The font as the person edits it, which may not be valid yet. */
+/** The font while the person edits it, when it may not be valid yet. */
 export function useTerminalFont({ edit, queued, whenSaved }: ReturnType<typeof useThemeEdits>) {
   const store = useTerminalThemeStore();
   const draft = ref<FontDraft>({ ...store.settings.font });
@@ -27,9 +27,9 @@ export function useTerminalFont({ edit, queued, whenSaved }: ReturnType<typeof u
     draft.value = { ...store.settings.font };
   }
 
-  /** True when the settings hold what the controls show. */
+  /** Saves the font. True when the settings hold what the controls show. */
   async function commit(): Promise<boolean> {
-    // A control that loses the focus hands its last value over in this turn.
+    // A control passes on its last value while it loses the focus, so wait for that.
     await nextTick();
     const { family, size } = draft.value;
     if (store.loading || !hasFamily.value || !isFontSize(size)) return false;
@@ -41,7 +41,7 @@ export function useTerminalFont({ edit, queued, whenSaved }: ReturnType<typeof u
     return saved;
   }
 
-  /** Leaves nothing behind that could not be saved. */
+  /** Resets everything that could not be saved. */
   async function dropInvalid(): Promise<void> {
     await whenSaved();
     reset();

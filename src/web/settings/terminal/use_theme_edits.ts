@@ -5,8 +5,8 @@ import { copyTerminalTheme } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 
 /**
- * Changes of the terminals' look. Each is made to the settings as they are at its turn, so that none undoes
- * the one before.
+ * Changes to the look of the terminals. Each one is made to the latest settings when its turn comes, so that
+ * none undoes the one before.
  */
 export function useThemeEdits() {
   const store = useTerminalThemeStore();
@@ -16,7 +16,7 @@ export function useThemeEdits() {
     gone = true;
   });
 
-  /** True when the change is saved, or was none. */
+  /** Makes a change. True when it was saved, or when nothing had to be changed. */
   const edit = (change: (settings: TerminalThemeSettings) => void) =>
     save(async () => {
       if (gone || !store.ready) return false;
