@@ -180,8 +180,8 @@ export class ControlConnection extends FTPContext {
   }
 
   /**
-   * Closes a data connection with its listeners: `basic-ftp` would take those away first, and whoever still sends over
-   * it would never hear of its end.
+   * Closes a data connection and leaves its listeners: `basic-ftp` would take them away first, and work that
+   * still sends over it would never hear of its end.
    */
   protected override _closeSocket(socket: Socket | undefined): void {
     if (socket && socket === this.dataSocket) socket.destroy();

@@ -30,7 +30,7 @@ export type ThreadClientEvent =
   /** A command that goes on should this program end has begun, or is over. */
   | { lasting: LeftCommand; isOver: boolean };
 
-/** What the thread's methods get beside their arguments. */
+/** The first argument of each of the thread's methods; those of the caller follow. */
 export interface CallContext {
   signal: AbortSignal;
 }

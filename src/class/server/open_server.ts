@@ -9,7 +9,10 @@ export interface OpenServer {
   readonly place: string;
   /** Gives what a command prints, and fails with what it complains about. */
   run(command: string, limits?: CommandLimits): Promise<string>;
-  /** For a script that may not stop in the middle, see `runToEnd` in `server/command`. Gives its exit code. */
+  /**
+   * Runs a script that may not stop in the middle, see `runToEnd` in `server/command`, and gives its exit
+   * code.
+   */
   runToEnd(script: string): Promise<number>;
 }
 

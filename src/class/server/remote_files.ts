@@ -50,8 +50,8 @@ export class RemoteFiles {
   constructor(private readonly client: Pick<ServerClient, 'call'>) {}
 
   /**
-   * The same requests for work that may end before the session does. After the signal they fail, but what is
-   * open can still be closed.
+   * Gives the same requests for work that may end before the session does. After the signal they fail, but
+   * what is open can still be closed.
    */
   until(signal: AbortSignal): RemoteFiles {
     const { client } = this;

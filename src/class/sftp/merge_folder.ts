@@ -15,7 +15,7 @@ const OWNER_MAY_WRITE = 0o200;
 const GIVES_GROUP = 0o2000;
 
 interface Step extends NewNode {
-  /** What has the name already. */
+  /** The file or folder that has the name already. */
   old: RemoteStats | undefined;
 }
 

@@ -145,8 +145,8 @@ export async function replaceName(
 type Rights = Pick<RemoteStats, 'mode' | 'uid' | 'gid'>;
 
 /**
- * For servers that put no file in another one's place: the old one is set aside first. Both requests are sent at once,
- * so that a line is hardly ever lost between them.
+ * Gives a file another one's name on servers that don't rename over a file: the old one is set aside first.
+ * Both requests are sent at once, so that a line is hardly ever lost between them.
  */
 export async function swap(
   files: RemoteFiles,

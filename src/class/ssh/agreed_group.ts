@@ -7,7 +7,7 @@ const KEY_AGREEMENT = Buffer.from('06092a864886f70d010301', 'hex');
 
 const ZERO = Buffer.alloc(1);
 
-/** What the encoding of keys puts in front of each part to tell its kind. */
+/** The bytes that the encoding of keys puts in front of each part, to tell its kind. */
 const Tag = { integer: 0x02, bits: 0x03, bytes: 0x04, sequence: 0x30 } as const;
 
 /**

@@ -60,7 +60,10 @@ export function startClient(
   let loggingIn = false;
   let isIn = false;
   let areAnswersRefused = false;
-  /** A network that wants a login of its own answers with a web page, whoever was called. */
+  /**
+   * Tells who has answered: a network that wants a login of its own answers with a web page, whichever server
+   * was called.
+   */
   let answeredBy: 'nobody' | 'SSH' | 'other' = 'nobody';
   const listen = (block: Buffer) => {
     // The name of the protocol may stand in a later line: a server may say something else first.
@@ -125,7 +128,7 @@ export function startClient(
   return client;
 }
 
-/** Small pieces leave at once: whoever types sees each key. */
+/** Opens a connection that sends small pieces at once, so that a person who types sees each key. */
 export function openSocket(host: string, port: number): Socket {
   // The system would take an empty address for this machine.
   if (!host || !(port > 0 && port < 65_536)) {

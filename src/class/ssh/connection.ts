@@ -51,7 +51,7 @@ const TOLD_QUESTION_CHARS = 200;
 /** The server in this process that passes a shared login on has a key of this kind. */
 const OWN_KEY: ServerHostKeyAlgorithm[] = ['ssh-ed25519'];
 
-/** What speaks with the server, in this thread or in another, and the way to cut it off. */
+/** The client that speaks with the server, in this thread or in another, and the way to cut it off. */
 export interface StartedClient<C> {
   client: C;
   destroy(): void;

@@ -63,7 +63,10 @@ export function placeOf(options: Pick<SshConnectOptions, 'host' | 'port' | 'user
   return serverPlace('ssh', road, host, port, username);
 }
 
-/** The same options for a login that nobody has asked for. Its limits are short, since it is tried again. */
+/**
+ * Gives the options for the same login where nobody has asked for it. The limits are short, since it is tried
+ * again.
+ */
 export const quietly = (options: SshConnectOptions): SshConnectOptions => ({
   ...options,
   loginLimitMs: options.handshakeLimitMs,

@@ -5,8 +5,8 @@ import { placeOf, type SshConnectOptions } from './options';
 import { checkRemedy, findRemedy } from './typed_text';
 
 /**
- * Only this server and Dropbear are sent commands of ours. Switches and the like have other names, and
- * understand no commands.
+ * OpenSSH in the handshake. Only this server and Dropbear are sent commands of ours. Switches and the like
+ * have other names, and understand no commands.
  */
 const OPENSSH = /^Remote ident: .SSH-[\d.]+-OpenSSH/;
 /** The SSH server of small systems, which takes commands, too. */

@@ -135,7 +135,7 @@ export class KeptPart extends CopyBeside {
   override async end(error: unknown): Promise<void> {
     const { noted, path, done } = this;
     const { task, source, maySurvive } = this.rules;
-    // It may show only when the file is to be removed that the line is lost.
+    // Only the attempt to remove the file may show that the line is lost.
     if (!maySurvive(error) && ((await this.discard()) || !maySurvive(error))) return;
     noted?.turnInto({ kind: 'part', path, task, source, done });
     noted?.[Symbol.dispose]();

@@ -36,7 +36,7 @@ export class LeftOut {
     return this.reasons.has(file);
   }
 
-  /** What the task's record tells of them; undefined where nothing was left out. */
+  /** What the task's record holds about the files that were left out; undefined where there are none. */
   get record(): LeftOutRecord | undefined {
     const files: LeftOutFile[] = [];
     let bytes = 0;
