@@ -69,7 +69,10 @@ export async function deleteRun(id: string) {
   return versioned({ runId, ...(await deleteRuns([runId], () => nameLatestRun(conversationId))) });
 }
 
-/** Deletes runs and the copies of files that they have changed; copies on servers go at the next login. */
+/**
+ * Deletes runs, and the copies of old texts that were kept for them. Those on servers go at the next login
+ * there.
+ */
 async function deleteRuns(runIds: string[], alsoDelete: () => void) {
   // A run that is stored as ended may still be letting go of something.
   if (runIds.some((runId) => agentRuns().isLive(runId)))

@@ -96,8 +96,8 @@ async function readBytes(file: LocalSearchFileHandle, offset: number, length: nu
 }
 
 /**
- * Reads a file that a command would run, for the person who is asked about the command. Undefined when the
- * file is gone, can't be read, isn't text or is too long.
+ * Reads a file that the card of a command shows, because the agent has changed it without asking. Undefined
+ * when the file is gone, can't be read, isn't text or is too long.
  */
 export async function readTextToShow(path: string, signal: AbortSignal): Promise<ReadText | undefined> {
   try {
