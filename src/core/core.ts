@@ -22,7 +22,7 @@ import { isDiskFull, messageOf } from '../common/errors';
 import { releaseForQuit } from '../common/quit';
 import { say, speak } from '../common/say';
 import { APP_ENTITIES } from '../entity';
-import { localTerminalErrorLog } from '../local/error_log';
+import { localErrorLog } from '../local/error_log';
 import type { CancelableEvent, Shell, ShellTray } from '../shell/types';
 import { ADDRESS_SCHEME, offerLogin } from './cloud_login';
 import { recordFirstRun } from './first_run';
@@ -52,7 +52,7 @@ export class Core {
   async run(): Promise<void> {
     const { shell } = this;
     const { platform, userData, version } = shell.facts;
-    localTerminalErrorLog.initialize(shell.facts);
+    localErrorLog.initialize(shell.facts);
     // This depends on the files that an earlier run has left, so it comes before the steps that create them.
     const startupPage = getInitialStartupPage(userData);
     registerLocalPreviewProtocol(shell, {

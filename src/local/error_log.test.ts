@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { annotateLocalTerminalError, LocalTerminalProcessDiagnostics } from './diagnostics';
-import { LocalTerminalErrorLog } from './error_log';
+import { LocalErrorLog } from './error_log';
 
 const appPath = resolve(import.meta.dirname, '../..');
 const entry = { operation: '启动终端', code: 'LOCAL_PTY_START_FAILED', summary: '本机终端启动未完成' };
@@ -28,8 +28,8 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(userData, { recursive: true }));
 
-function openLog(): LocalTerminalErrorLog {
-  const log = new LocalTerminalErrorLog();
+function openLog(): LocalErrorLog {
+  const log = new LocalErrorLog();
   log.initialize({ userData, appPath, version: '3.2.0' });
   return log;
 }
@@ -102,7 +102,7 @@ test('the agent writes no message but a bare code, and a reader of data never wh
 });
 
 test('the disk holds two runs, and ordinary refusals leave no record', () => {
-  new LocalTerminalErrorLog().write(entry);
+  new LocalErrorLog().write(entry);
   expect(existsSync(folder)).toBe(false);
 
   const first = openLog();

@@ -6,7 +6,7 @@ import { localTime } from '../common/local_time';
 import { getLocalTerminalDiagnostics, type LocalTerminalDiagnosticContext } from './diagnostics';
 import { redactLogText } from './log_redaction';
 
-export interface LocalTerminalErrorLogOptions {
+export interface LocalErrorLogOptions {
   userData: string;
   appPath: string;
   version: string;
@@ -18,7 +18,7 @@ export interface LocalTerminalErrorLogOptions {
  * What one record says. These are fixed texts only: whatever else is known of a failure travels with the
  * error.
  */
-export interface LocalTerminalErrorEntry {
+export interface LocalErrorEntry {
   operation: string;
   code: string;
   summary: string;
@@ -57,7 +57,7 @@ const EXPECTED_CODES = new Set([
  * The technical detail of failures on the local machine, without anything that could expose a
  * person. It never fails into its caller: once it cannot write, it is off for the rest of the run.
  */
-export class LocalTerminalErrorLog {
+export class LocalErrorLog {
   private initialized = false;
   /** Null while logging is off. */
   private file: string | null = null;
@@ -68,7 +68,7 @@ export class LocalTerminalErrorLog {
   private readonly written = new WeakSet<Error>();
 
   /** Keeps the records of the last run beside the new, empty ones. Only the first call acts. */
-  initialize(options: LocalTerminalErrorLogOptions): void {
+  initialize(options: LocalErrorLogOptions): void {
     if (this.initialized) return;
     this.initialized = true;
     try {
@@ -89,7 +89,7 @@ export class LocalTerminalErrorLog {
     }
   }
 
-  write(entry: LocalTerminalErrorEntry): void {
+  write(entry: LocalErrorEntry): void {
     if (this.file === null || EXPECTED_CODES.has(entry.code) || this.bytes >= MAX_RUN_BYTES) return;
     try {
       const chain = errorChain(entry.error);
@@ -114,7 +114,7 @@ export class LocalTerminalErrorLog {
     return redactLogText(text, this.folders);
   }
 
-  private recordLines(entry: LocalTerminalErrorEntry, chain: Error[]): string[] {
+  private recordLines(entry: LocalErrorEntry, chain: Error[]): string[] {
     const known: LocalTerminalDiagnosticContext = Object.assign(
       {},
       ...chain.map(getLocalTerminalDiagnostics),
@@ -149,7 +149,7 @@ export class LocalTerminalErrorLog {
     ];
   }
 
-  private errorLines(error: Error, entry: LocalTerminalErrorEntry): string[] {
+  private errorLines(error: Error, entry: LocalErrorEntry): string[] {
     const code = 'code' in error && typeof error.code === 'string' ? error.code : '';
     const cause = this.causeText(error, entry);
     const frames = stackFrames(error).slice(0, MAX_FRAMES);
@@ -160,7 +160,7 @@ export class LocalTerminalErrorLog {
     ];
   }
 
-  private causeText(error: Error, entry: LocalTerminalErrorEntry): string | null {
+  private causeText(error: Error, entry: LocalErrorEntry): string | null {
     // The message of such an error quotes the text that could not be read.
     if (error instanceof SyntaxError) return '数据解析失败（原始内容已省略）';
     if (error.message === entry.code) return null;
@@ -170,7 +170,7 @@ export class LocalTerminalErrorLog {
 }
 
 /** The one log of the process; it touches nothing until the program's entry initialises it. */
-export const localTerminalErrorLog = new LocalTerminalErrorLog();
+export const localErrorLog = new LocalErrorLog();
 
 /**
  * Whether there is a file. Fails for a link and for a file with a second name, which would lead writes

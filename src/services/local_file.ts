@@ -8,7 +8,7 @@ import { localFileSearches } from '../class/local_file/search';
 import { localFilePrograms } from '../class/local_file/system_programs';
 import { localFileTexts } from '../class/local_file/texts/texts';
 import { isDiskFull } from '../common/errors';
-import { localTerminalErrorLog } from '../local/error_log';
+import { localErrorLog } from '../local/error_log';
 import { localFileErrorCode } from '../local/path';
 import type {
   LocalFileLayoutPreferences,
@@ -209,7 +209,7 @@ const FAILURES = {
   /** All other codes are ordinary answers, and no faults of the program. */
   log(error: unknown, code: string) {
     if (code === 'LOCAL_INTERNAL_ERROR')
-      localTerminalErrorLog.write({ operation: '本机文件', code, summary: FAILED, error });
+      localErrorLog.write({ operation: '本机文件', code, summary: FAILED, error });
   },
 };
 

@@ -2,7 +2,7 @@ import { localTerminalProfiles } from '../class/local_terminal/profiles/profiles
 import { localTerminalSessions } from '../class/local_terminal/sessions';
 import { requireHandle } from '../common/common';
 import { say } from '../common/say';
-import { localTerminalErrorLog } from '../local/error_log';
+import { localErrorLog } from '../local/error_log';
 import { LocalError, localProfileErrorCode } from '../local/local_error';
 import type { LocalIpcContext } from '../types/local_ipc_context';
 import type {
@@ -147,8 +147,7 @@ function run<T>(
     failed: FAILED,
     gone: '本机终端调用者已失效',
     codeOf: localProfileErrorCode,
-    log: (error: unknown, code: string) =>
-      localTerminalErrorLog.write({ operation, code, summary: FAILED, error }),
+    log: (error: unknown, code: string) => localErrorLog.write({ operation, code, summary: FAILED, error }),
   };
   return answerLocal(context, surplus, failures, work);
 }

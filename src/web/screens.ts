@@ -1,11 +1,11 @@
 import type { Component } from 'vue';
-import FtpView from './ftp/FtpView.vue';
+import OpenFtpTabs from './ftp/OpenFtpTabs.vue';
 import type { TextPath } from './locales/paths';
-import PanelViewHost from './panels/PanelViewHost.vue';
+import OpenConsoleTabs from './panels/OpenConsoleTabs.vue';
 import type { SettingsSection } from './stores/config';
+import OpenServerTabs from './terminal/OpenServerTabs.vue';
 import Terminal from './terminal/Terminal.vue';
-import TerminalListView from './terminal/TerminalListView.vue';
-import ToolboxView from './toolbox/ToolboxView.vue';
+import OpenToolTabs from './toolbox/OpenToolTabs.vue';
 
 export type Load = () => Promise<{ default: Component }>;
 
@@ -40,7 +40,7 @@ export const screens: readonly Screen[] = [
     load: async () => ({ default: Terminal }),
     title: 'word.terminal',
     glyph: 'icon-terminal',
-    tabs: TerminalListView,
+    tabs: OpenServerTabs,
     hasPane: true,
   },
   {
@@ -49,7 +49,7 @@ export const screens: readonly Screen[] = [
     load: () => import('./ftp/FTP.vue'),
     title: 'header.ftp',
     glyph: 'icon-ftp',
-    tabs: FtpView,
+    tabs: OpenFtpTabs,
     hasPane: true,
   },
   {
@@ -58,7 +58,7 @@ export const screens: readonly Screen[] = [
     load: () => import('./panels/Panel.vue'),
     title: 'word.panel',
     glyph: 'icon-panel',
-    tabs: PanelViewHost,
+    tabs: OpenConsoleTabs,
     hasPane: false,
     subpage: { name: 'panelNo', path: '/panel-no', load: () => import('./panels/PanelRouteView.vue') },
   },
@@ -68,7 +68,7 @@ export const screens: readonly Screen[] = [
     load: () => import('./toolbox/Toolbox.vue'),
     title: 'header.command',
     glyph: 'icon-box',
-    tabs: ToolboxView,
+    tabs: OpenToolTabs,
     hasPane: true,
   },
 ];
@@ -82,7 +82,7 @@ export const settingsSections: Record<SettingsSection, Load> = {
   system: () => import('./settings/SystemSettings.vue'),
   localWorkspace: () => import('./settings/local/LocalWorkspaceSettings.vue'),
   settings: () => import('./settings/SecuritySettings.vue'),
-  agentPool: () => import('./proxies/AgentPool.vue'),
+  agentPool: () => import('./proxies/ProxyList.vue'),
   shortcuts: () => import('./settings/shortcuts/ShortcutSettings.vue'),
   theme: () => import('./settings/AppearanceSettings.vue'),
   update: () => import('./settings/update/UpdateSettings.vue'),

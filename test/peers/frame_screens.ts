@@ -1,8 +1,8 @@
 /** Small screens in place of the real ones, so that the page's frame can be tested with all that may ever join it. */
 import { type Component, defineComponent, h } from 'vue';
-import FtpView from '../../src/web/ftp/FtpView.vue';
+import OpenFtpTabs from '../../src/web/ftp/OpenFtpTabs.vue';
 import { registerOpenPart } from '../../src/web/open_parts';
-import PanelViewHost from '../../src/web/panels/PanelViewHost.vue';
+import OpenConsoleTabs from '../../src/web/panels/OpenConsoleTabs.vue';
 import type * as registry from '../../src/web/screens';
 import type { LeavablePage } from '../../src/web/settings/use_section';
 import { useAgentSession } from '../../src/web/stores/agent_session/agent_session';
@@ -11,8 +11,8 @@ import { useConfigStore } from '../../src/web/stores/config';
 import { useFtpStore } from '../../src/web/stores/ftp';
 import { usePanelStore } from '../../src/web/stores/panel';
 import { useTerminalStore } from '../../src/web/stores/terminal';
-import TerminalListView from '../../src/web/terminal/TerminalListView.vue';
-import ToolboxView from '../../src/web/toolbox/ToolboxView.vue';
+import OpenServerTabs from '../../src/web/terminal/OpenServerTabs.vue';
+import OpenToolTabs from '../../src/web/toolbox/OpenToolTabs.vue';
 
 const stores = {
   agent: useAgentSession,
@@ -119,7 +119,7 @@ const terminal: registry.Screen = {
   load: screen('Terminal'),
   title: 'word.terminal',
   glyph: 'icon-terminal',
-  tabs: TerminalListView,
+  tabs: OpenServerTabs,
   hasPane: true,
 };
 
@@ -131,7 +131,7 @@ export const screens: typeof registry.screens = [
     path: '/ftp',
     load: screen('FTP'),
     title: 'header.ftp',
-    tabs: FtpView,
+    tabs: OpenFtpTabs,
   },
   {
     ...terminal,
@@ -139,7 +139,7 @@ export const screens: typeof registry.screens = [
     path: '/panel',
     load: screen('Panel'),
     title: 'word.panel',
-    tabs: PanelViewHost,
+    tabs: OpenConsoleTabs,
     hasPane: false,
     subpage: { name: 'panelNo', path: '/panel-no', load: screen('console') },
   },
@@ -149,7 +149,7 @@ export const screens: typeof registry.screens = [
     path: '/toolbox',
     load: screen('Toolbox'),
     title: 'header.command',
-    tabs: ToolboxView,
+    tabs: OpenToolTabs,
   },
 ];
 

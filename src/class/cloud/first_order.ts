@@ -1,7 +1,7 @@
 /** Puts records in order that an account gets for the first time, or gets back. */
 import { requireHandle } from '../../common/common';
 import type { Transaction } from '../database/open';
-import { listName, listsOf, type Place } from '../ordered_tree/places';
+import { type ListPosition, listName, listsOf } from '../ordered_tree/list_positions';
 import { LAST_POSITION } from '../ordered_tree/tree';
 import { changeOf } from './change';
 import { SyncHistory } from './history';
@@ -16,7 +16,7 @@ import { findRecord, type SyncedTable, syncedKind } from './synced_records';
  * wrong place on, the rest of the list has to be moved to the end once more. The same holds for records in a
  * group that the account hasn't known until now.
  */
-export function findMisplaced(tx: Transaction): Place[] {
+export function findMisplaced(tx: Transaction): ListPosition[] {
   const order = withQueued(readOrder(new SyncHistory(requireHandle('store'))));
   const ranks = rankRecords(order);
   const lists = allPlaces().flatMap((places) => listsOf(tx, places).map((list) => ({ places, list })));
@@ -48,7 +48,7 @@ const MOVES: { [Table in SyncedTable]?: [table: SyncedTable, type: string] } = {
  * Queues a move to the end of the list. Nobody made it by hand just now, so it gives way to moves that people
  * make.
  */
-export function queueLast(tx: Transaction, place: Place, seq?: number): void {
+export function queueLast(tx: Transaction, place: ListPosition, seq?: number): void {
   const move = moveLast(place);
   if (move) queueChange(tx, move.table, 'move', { ...move.value, changedAt: {} }, seq);
 }
@@ -80,7 +80,7 @@ export function takeGroupsOver(tx: Transaction, order: ListOrder, groups: string
   }
 }
 
-function putLast(place: Place): void {
+function putLast(place: ListPosition): void {
   const move = moveLast(place);
   if (move) syncedKind(move.table)?.restore.move?.(place.record, move.value as never);
 }
@@ -90,7 +90,7 @@ function withQueued(order: ListOrder): ListOrder {
   return order;
 }
 
-function moveLast({ record: id, holder }: Place) {
+function moveLast({ record: id, holder }: ListPosition) {
   const saved = findRecord(id);
   const [table, type] = (saved && MOVES[saved.table]) ?? [];
   if (!table) return undefined;

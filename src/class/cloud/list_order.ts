@@ -1,4 +1,4 @@
-import { listName, type Places } from '../ordered_tree/places';
+import { type ListPositions, listName } from '../ordered_tree/list_positions';
 import type { Change, CloudChange } from './change';
 import { namedId } from './synced_kind';
 import { syncedKind, syncedKinds } from './synced_records';
@@ -122,7 +122,7 @@ export class ListOrder {
   }
 
   /** A group that no longer exists counts as the top. */
-  private listIn(places: Places, group: string | null | undefined): string {
+  private listIn(places: ListPositions, group: string | null | undefined): string {
     const id = namedId(group);
     return listName(places, this.listOf.has(id) ? id : '');
   }

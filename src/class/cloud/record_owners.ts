@@ -10,7 +10,7 @@ import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { madeOnce } from '../database/made_once';
 import type { Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
-import { listsOf, type Places } from '../ordered_tree/places';
+import { type ListPositions, listsOf } from '../ordered_tree/list_positions';
 import { forgetLeft, SyncHistory } from './history';
 
 /**
@@ -37,7 +37,7 @@ export function ownerOf(tx: Transaction, id: string): string | undefined {
  * Counts the records of other accounts ahead of one that has been moved. The other devices of its account
  * lack those records, and count without them.
  */
-export function countForeignAhead(tx: Transaction, places: Places, id: string): number {
+export function countForeignAhead(tx: Transaction, places: ListPositions, id: string): number {
   if (!tx.select({ id: CloudSyncNote.id }).from(CloudSyncNote).where(isForeign).limit(1).get()) return 0;
   const lists = listsOf(tx, places).map((list) => list.map(({ record }) => record));
   const list = lists.find((ids) => ids.includes(id)) ?? [];

@@ -5,7 +5,7 @@ import { CloudSync } from '../../entity/cloud_sync';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import type { Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
-import { listName, listsOf, numberRows, type Place } from '../ordered_tree/places';
+import { type ListPosition, listName, listsOf, numberRows } from '../ordered_tree/list_positions';
 import { changeOf } from './change';
 import type { SyncHistory } from './history';
 import { ListOrder } from './list_order';
@@ -90,7 +90,7 @@ export const rankRecords = (order: ListOrder) =>
  * The lists as they will be once everything is sent. A record that was moved here stays behind the record
  * that it stands behind, so the place in its change is counted anew.
  */
-function withUnsent(tx: Transaction, order: ListOrder, shown: Place[][]): ListOrder {
+function withUnsent(tx: Transaction, order: ListOrder, shown: ListPosition[][]): ListOrder {
   const unsent = queuedPlaces();
   if (unsent.length === 0) return order;
   const lists = order.copy();
@@ -111,7 +111,10 @@ function withUnsent(tx: Transaction, order: ListOrder, shown: Place[][]): ListOr
  * The records ahead of one, the nearest first. They are given one by one, since the list may hold thousands.
  * Records whose own move still comes are skipped, because they will leave their place.
  */
-function* neighboursAhead({ list, at }: { list: Place[]; at: number }, toBeMoved: Map<string, unknown>) {
+function* neighboursAhead(
+  { list, at }: { list: ListPosition[]; at: number },
+  toBeMoved: Map<string, unknown>,
+) {
   for (let ahead = at - 1; ahead >= 0; ahead--) {
     const id = list[ahead]?.record;
     if (id !== undefined && !toBeMoved.has(id)) yield id;
@@ -126,8 +129,8 @@ function countAnew(tx: Transaction, { id, value }: QueuedChange, place: number):
 }
 
 /** Sorts the records that the account knows. Those of other accounts keep their places. */
-function sortKnown(list: Place[], ranks: Map<string, number>): Place[] {
-  const rankOf = ({ record }: Place) => ranks.get(record) ?? -1;
+function sortKnown(list: ListPosition[], ranks: Map<string, number>): ListPosition[] {
+  const rankOf = ({ record }: ListPosition) => ranks.get(record) ?? -1;
   const known = list
     .filter((place) => rankOf(place) >= 0)
     .toSorted((one, other) => rankOf(one) - rankOf(other));

@@ -3,7 +3,7 @@ import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { requireHandle } from '../../common/common';
 import type { Transaction } from '../database/open';
 import type { Entity } from '../database/rows';
-import type { Places } from '../ordered_tree/places';
+import type { ListPositions } from '../ordered_tree/list_positions';
 import { parentsFirst } from '../parents_first';
 import type { SyncAction } from './queue';
 
@@ -19,7 +19,7 @@ export interface SyncedKind {
    */
   restore: Partial<Record<SyncAction, Restore>>;
   /** Missing for records that people don't put in order. */
-  places?: Places;
+  places?: ListPositions;
   /**
    * How to tell that two records, saved on two machines before they were synced, are the same. Missing where
    * doubles don't matter.

@@ -8,7 +8,7 @@ import type { HostGroup, HostGroupNode, HostTree, ListedHost } from '../../types
 import { madeOnce } from '../database/made_once';
 import type { AppDatabase } from '../database/open';
 import { rawRows } from '../database/rows';
-import { inOrder } from '../ordered_tree/places';
+import { inOrder } from '../ordered_tree/list_positions';
 import { toGroup } from './groups';
 
 /**

@@ -3,12 +3,16 @@ import { eq, isNull, max } from 'drizzle-orm';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import type { Transaction } from '../database/open';
-import { inOrder, numberRows, type Places } from '../ordered_tree/places';
+import { inOrder, type ListPositions, numberRows } from '../ordered_tree/list_positions';
 
-export const hostPlaces: Places = { rows: Terminal, record: Terminal.id, holder: Terminal.groupId };
-export const groupPlaces: Places = { rows: TermGroup, record: TermGroup.id, holder: TermGroup.parentId };
+export const hostPlaces: ListPositions = { rows: Terminal, record: Terminal.id, holder: Terminal.groupId };
+export const groupPlaces: ListPositions = {
+  rows: TermGroup,
+  record: TermGroup.id,
+  holder: TermGroup.parentId,
+};
 
-interface OrderedList extends Places {
+interface OrderedList extends ListPositions {
   /** The group that holds the list; null for the top level. */
   holderId: string | null;
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { holdsBytes } from '../../common/byte_names';
-import { localTerminalErrorLog } from '../../local/error_log';
+import { localErrorLog } from '../../local/error_log';
 import { LocalError, localProfileErrorCode } from '../../local/local_error';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type {
@@ -354,7 +354,7 @@ export class LocalTerminalSession {
     } catch (error) {
       const { shell } = this.state;
       const summary = '请求终端进程退出失败';
-      localTerminalErrorLog.write({
+      localErrorLog.write({
         operation: '释放终端资源',
         code: 'LOCAL_PTY_START_FAILED',
         summary,
@@ -396,7 +396,7 @@ export class LocalTerminalSession {
   }
 
   private sendError(code: LocalErrorCode, operation: string, summary: string, error?: unknown): void {
-    localTerminalErrorLog.write({ operation, code, summary, shell: this.state.shell, error });
+    localErrorLog.write({ operation, code, summary, shell: this.state.shell, error });
     this.send({ type: 'error', code, error: summary });
   }
 

@@ -1,6 +1,6 @@
 import { anySignal } from '../../common/any_signal';
 import { annotateLocalTerminalError } from '../../local/diagnostics';
-import { localTerminalErrorLog } from '../../local/error_log';
+import { localErrorLog } from '../../local/error_log';
 import { LocalError, localProfileErrorCode } from '../../local/local_error';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalTerminalSnapshot } from '../../types/local_terminal';
@@ -78,7 +78,7 @@ export class StartIntent {
       startupElapsedMs: Math.max(0, this.clock.now() - this.startedAt),
       startupTimeoutMs: START_TIMEOUT_MS,
     });
-    localTerminalErrorLog.write({
+    localErrorLog.write({
       operation: '启动终端',
       code: error.code,
       summary: '本机终端启动未完成',

@@ -10,7 +10,7 @@ import { countForeignAhead } from '../cloud/record_owners';
 import type { SyncedTable } from '../cloud/synced_records';
 import type { Transaction } from '../database/open';
 import { type Entity, findRow, saveRow, updateRow } from '../database/rows';
-import type { Places } from './places';
+import type { ListPositions } from './list_positions';
 import { Positions } from './positions';
 import { buildTree, LAST_POSITION, openRing, requireOutside, subtreeIds } from './tree';
 
@@ -30,7 +30,7 @@ interface Tables<Type extends string> {
  */
 export class SavedTree<Type extends string, Saved extends { id: string }> {
   private readonly positions: Positions;
-  readonly places: Places;
+  readonly places: ListPositions;
 
   constructor(private readonly tables: Tables<Type>) {
     const rows = tables.positions;
@@ -161,7 +161,7 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
     );
   }
 
-  /** Moves a record or a group as near to the wanted place as possible. Places are counted from 1. */
+  /** Moves a record or a group as near to the wanted place as possible. ListPositions are counted from 1. */
   move(entityId: string, type: Type | 'group', target: string, wanted: number, restore = false): void {
     const { groups, records, synced } = this.tables;
     requireHandle('dataSource').transaction((tx) => {

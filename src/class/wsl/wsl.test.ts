@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { until } from '../../../test/peers/until';
-import { localTerminalErrorLog } from '../../local/error_log';
+import { localErrorLog } from '../../local/error_log';
 import { LocalError } from '../../local/local_error';
 import { readExecutableMachine } from './launcher';
 import { discoverLocalWsl, getLocalWslFailure, type LocalWslDependencies } from './wsl';
@@ -21,7 +21,7 @@ let folder = '';
 const log = () => readFileSync(join(folder, 'logs/local-terminal/error.log'), 'utf8');
 beforeAll(() => {
   folder = mkdtempSync(join(tmpdir(), 'kv-wsl-'));
-  localTerminalErrorLog.initialize({ userData: folder, appPath: folder, version: '1' });
+  localErrorLog.initialize({ userData: folder, appPath: folder, version: '1' });
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
@@ -227,7 +227,7 @@ test('the log gets one record without the words of the launcher, and the page no
   const before = log().length;
   const answer = await discover(['echo "拒绝访问 E_ACCESSDENIED" >&2; echo password=hunter2 >&2; exit 5']);
   const error = getLocalWslFailure(answer);
-  localTerminalErrorLog.write({
+  localErrorLog.write({
     operation: 'x',
     code: 'y',
     summary: 'z',

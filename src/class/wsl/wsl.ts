@@ -1,5 +1,5 @@
 import { annotateLocalTerminalError, type LocalTerminalDiagnosticContext } from '../../local/diagnostics';
-import { localTerminalErrorLog } from '../../local/error_log';
+import { localErrorLog } from '../../local/error_log';
 import { LocalError } from '../../local/local_error';
 import type { LocalWslDiscovery, LocalWslFailureCode } from '../../types/local_wsl';
 import type { ProcessOutput } from '../process/run_process';
@@ -58,7 +58,7 @@ function unavailable(thrown: unknown, { executable, context }: WslSearch): Local
   const error = thrown instanceof Error ? thrown : new LocalError(code);
   annotateLocalTerminalError(error, context);
   const operation = '检测 WSL';
-  localTerminalErrorLog.write({ operation, code, shell: 'wsl', summary: 'WSL 发行版查询未完成', error });
+  localErrorLog.write({ operation, code, shell: 'wsl', summary: 'WSL 发行版查询未完成', error });
   const discovery: LocalWslDiscovery = { status: 'unavailable', executable, code };
   failures.set(discovery, error);
   return discovery;

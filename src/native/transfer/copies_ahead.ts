@@ -4,7 +4,7 @@ import { promisify } from 'node:util';
 import type { HeldFolder, HoldFolder } from '../held_folder';
 import { FileCopy } from './file_copy';
 import type { TransferRequest } from './messages';
-import { lookUp, Place, type Workplace } from './place';
+import { lookUp, TransferFolder, type Workplace } from './place';
 import type { FoundNode, SourceNode } from './scan';
 
 /** Files that are copied at once: as many as the helper's threads work on side by side. */
@@ -69,7 +69,7 @@ export class CopiesAhead implements Disposable {
 
   async #writeOne(file: FoundNode, work: HeldFolder): Promise<void> {
     try {
-      using from = Place.at(this.hold, dirname(file.path));
+      using from = TransferFolder.at(this.hold, dirname(file.path));
       const copy = FileCopy.open(file, from, work, this.to.newName());
       this.#copies.set(file.itemId, copy);
       await copy.write(this.operation, () => undefined);

@@ -7,7 +7,7 @@ import type { LocalTransferConflictPolicy, LocalTransferDecision } from '../../t
 import { requireNode } from '../identity';
 import type { Ledger } from './ledger';
 import type { TransferRequest } from './messages';
-import { lookUp, type Place, versionOf, type Workplace } from './place';
+import { lookUp, type TransferFolder, versionOf, type Workplace } from './place';
 
 const MAX_COPIES_OF_NAME = 1000;
 
@@ -49,14 +49,14 @@ export async function chooseDestination(
   return { name, existing, decision: kind === 'directory' ? 'merge-directory' : answer };
 }
 
-const beside = (place: Place, name: string, info: BigIntStats): Destination => ({
+const beside = (place: TransferFolder, name: string, info: BigIntStats): Destination => ({
   name: freeName(place, name, !info.isDirectory()),
   existing: null,
   decision: 'keep-both',
 });
 
 /** Fails for a file that is write-protected, even when its folder would let it be replaced. */
-export function requireReplaceable(place: Place, name: string, existing: BigIntStats): void {
+export function requireReplaceable(place: TransferFolder, name: string, existing: BigIntStats): void {
   requireNode(place.folder.lstat(name), versionOf(existing));
   if (existing.isSymbolicLink()) return;
   if (isWriteProtected(existing)) throw new LocalTransferError('LOCAL_FILE_PERMISSION_DENIED');
@@ -74,7 +74,7 @@ function conflictKind(source: BigIntStats, existing: BigIntStats) {
  * Finds a free name: "name (1).txt" and so on. It isn't reserved: another program that takes it meanwhile
  * keeps it.
  */
-function freeName(place: Place, name: string, isFile: boolean): string {
+function freeName(place: TransferFolder, name: string, isFile: boolean): string {
   const extension = isFile ? extname(name) : '';
   const stem = name.slice(0, name.length - extension.length);
   for (let count = 1; count <= MAX_COPIES_OF_NAME; count++) {

@@ -6,7 +6,7 @@ import type { HeldFile, HeldFolder } from '../held_folder';
 import { changed } from '../identity';
 import type { Ledger } from './ledger';
 import type { TransferRequest } from './messages';
-import type { Place } from './place';
+import type { TransferFolder } from './place';
 import type { FoundNode } from './scan';
 
 const CHUNK_BYTES = 256 * 1024;
@@ -37,7 +37,7 @@ export class FileCopy implements Disposable {
     this.first = original.info;
   }
 
-  static open(node: FoundNode, from: Place, work: HeldFolder, name: string): FileCopy {
+  static open(node: FoundNode, from: TransferFolder, work: HeldFolder, name: string): FileCopy {
     const original = from.folder.open(basename(node.path));
     try {
       if (!original.info.isFile()) throw changed();
@@ -67,7 +67,12 @@ export class FileCopy implements Disposable {
    * Called before the copy gets its name: all that was copied must still be there. For a move, the file must
    * also not have grown, because a move deletes nothing that isn't copied.
    */
-  async requireSource(from: Place, name: string, operation: Operation, ledger: Ledger): Promise<void> {
+  async requireSource(
+    from: TransferFolder,
+    name: string,
+    operation: Operation,
+    ledger: Ledger,
+  ): Promise<void> {
     const { original, first } = this;
     const now = from.folder.lstat(name);
     if (now.ino !== first.ino) throw changed();

@@ -8,7 +8,7 @@ import { changed, type NodeVersion } from '../identity';
 import { entriesIn } from '../names';
 
 /** A folder that a transfer looks at, held until its block ends. */
-export class Place implements Disposable {
+export class TransferFolder implements Disposable {
   readonly info: BigIntStats;
 
   constructor(
@@ -18,8 +18,8 @@ export class Place implements Disposable {
     this.info = folder.lstat('.');
   }
 
-  static at(hold: HoldFolder, path: string, use?: FolderUse): Place {
-    return new Place(path, hold(path, use));
+  static at(hold: HoldFolder, path: string, use?: FolderUse): TransferFolder {
+    return new TransferFolder(path, hold(path, use));
   }
 
   [Symbol.dispose](): void {
@@ -31,7 +31,7 @@ export class Place implements Disposable {
  * A folder in which a transfer changes names. New and old files lie meanwhile in a private folder inside,
  * which is deleted at the end.
  */
-export class Workplace extends Place {
+export class Workplace extends TransferFolder {
   #work: { name: string; folder: HeldFolder } | null = null;
   #names = 0;
   #isKept = false;
@@ -136,7 +136,7 @@ export function versionOf({ dev, ino, mode, size, mtimeNs, ctimeNs }: BigIntStat
 export const nodeKey = ({ dev, ino }: BigIntStats) => `${dev}:${ino}`;
 
 /** Describes what has a name, and null when the name is free. Links aren't followed. */
-export function lookUp({ folder }: Place, name: string): BigIntStats | null {
+export function lookUp({ folder }: TransferFolder, name: string): BigIntStats | null {
   try {
     return folder.lstat(name);
   } catch (error) {
@@ -148,7 +148,7 @@ export function lookUp({ folder }: Place, name: string): BigIntStats | null {
 /**
  * Fails when the folder was moved away. It is held all the same, but the person means the one at the path.
  */
-export function requireInPlace({ path, info }: Place): void {
+export function requireInPlace({ path, info }: TransferFolder): void {
   const present = lstatSync(systemPath(path), { bigint: true });
   if (present.ino !== info.ino || present.dev !== info.dev) throw changed();
 }

@@ -11,7 +11,7 @@ import { FileCopy } from './file_copy';
 import type { Ledger } from './ledger';
 import type { TransferRequest } from './messages';
 import { bytesOnDisk } from './other_disk';
-import { nodeKey, Place, requireInPlace, versionOf, type Workplace } from './place';
+import { nodeKey, requireInPlace, TransferFolder, versionOf, type Workplace } from './place';
 import { putUnderName, removeMoved } from './put_under_name';
 import type { FoundNode } from './scan';
 
@@ -152,7 +152,7 @@ export class NodePutter {
     if (!shared || destination.existing) return false;
     const { folder, name, copy, original } = shared;
     try {
-      using place = Place.at(this.hold, folder);
+      using place = TransferFolder.at(this.hold, folder);
       requireContent(from.folder.lstat(basename(node.path)), versionOf(original));
       requireContent(place.folder.lstat(name), copy);
       place.folder.link(name, destination.name, to.folder);

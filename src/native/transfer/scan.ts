@@ -14,7 +14,7 @@ import { type NodeVersion, requireNode } from '../identity';
 import { openNames } from '../names';
 import type { Ledger } from './ledger';
 import type { TransferRequest } from './messages';
-import { Place, versionOf } from './place';
+import { TransferFolder, versionOf } from './place';
 
 /** Most nodes that the helper can keep in memory. */
 const MAX_NODES = 200_000;
@@ -61,7 +61,7 @@ export class Scan {
     await this.note(node, async () => {
       const folder = realPathSync(dirname(path));
       node.path = join(folder, basename(path));
-      using place = Place.at(this.hold, folder);
+      using place = TransferFolder.at(this.hold, folder);
       const isMove = this.rules.operation === 'move';
       const mayRename = isMove && place.info.dev === this.rules.device;
       await this.look(node, place, 0, !mayRename);
@@ -74,7 +74,7 @@ export class Scan {
 
   /** Looks into a folder that has to move name by name after all. */
   async lookInside(node: SourceNode): Promise<void> {
-    using place = Place.at(this.hold, dirname(node.path));
+    using place = TransferFolder.at(this.hold, dirname(node.path));
     await this.look(node, place, 0, true);
   }
 
@@ -96,7 +96,12 @@ export class Scan {
     }
   }
 
-  private async look(node: SourceNode, place: Place, depth: number, looksInside: boolean): Promise<void> {
+  private async look(
+    node: SourceNode,
+    place: TransferFolder,
+    depth: number,
+    looksInside: boolean,
+  ): Promise<void> {
     const name = basename(node.path);
     const info = place.folder.lstat(name);
     node.found = { info, version: versionOf(info) };
@@ -111,7 +116,7 @@ export class Scan {
     node.children = looksInside ? [] : null;
     if (!node.children) return;
 
-    using inside = Place.at(this.hold, node.path);
+    using inside = TransferFolder.at(this.hold, node.path);
     requireNode(inside.info, node.found.version);
     for (const entry of this.namesIn(inside.folder)) {
       if (!isLocalName(entry, process.platform)) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
@@ -124,7 +129,12 @@ export class Scan {
   }
 
   /** For a move to another disk. A folder that may not be emptied would be torn in two, so it is refused. */
-  private requireRemovable(children: SourceNode[], place: Place, name: string, info: BigIntStats): void {
+  private requireRemovable(
+    children: SourceNode[],
+    place: TransferFolder,
+    name: string,
+    info: BigIntStats,
+  ): void {
     const { operation, device } = this.rules;
     const isOwn = info.uid === USER || USER === 0n;
     if (operation !== 'move' || info.dev === device || children.length === 0 || isOwn) return;

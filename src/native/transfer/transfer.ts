@@ -21,7 +21,7 @@ import { Ledger } from './ledger';
 import type { LeftItem, LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './messages';
 import { hasRoom, noteUnfit } from './other_disk';
 import { OwnFiles } from './own_files';
-import { lookUp, type Place, requireInPlace, Workplace } from './place';
+import { lookUp, requireInPlace, type TransferFolder, Workplace } from './place';
 import { NodePutter } from './put_node';
 import { type FoundNode, flat, Scan, type SourceNode } from './scan';
 
@@ -296,7 +296,12 @@ class Transfer {
    * Renames a node, which takes all that is in a folder along. False when the system says that it needs a
    * copy after all; nothing has happened then.
    */
-  private rename(node: FoundNode, from: Place, to: Place, { name, decision }: Destination): boolean {
+  private rename(
+    node: FoundNode,
+    from: TransferFolder,
+    to: TransferFolder,
+    { name, decision }: Destination,
+  ): boolean {
     const targetPath = join(to.path, name);
     const sourceName = basename(node.path);
     const { ino } = from.folder.lstat(sourceName);
@@ -319,8 +324,8 @@ class Transfer {
 
   private async putFolder(
     node: FoundNode,
-    from: Place,
-    to: Place,
+    from: TransferFolder,
+    to: TransferFolder,
     destination: Destination,
   ): Promise<Result> {
     const { ledger } = this;

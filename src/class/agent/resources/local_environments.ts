@@ -1,7 +1,7 @@
 /** Gives the environments of this machine as resources. */
 
 import { annotateLocalTerminalError } from '../../../local/diagnostics';
-import { localTerminalErrorLog } from '../../../local/error_log';
+import { localErrorLog } from '../../../local/error_log';
 import { LOCAL_AGENT_ENVIRONMENT_ERROR_CODES } from '../../../rules/local_agent_codes';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type {
@@ -61,7 +61,7 @@ export class LocalAgentEnvironmentResourceProvider implements AgentResourceProvi
 function forgiveAbsentMachine(error: unknown): undefined {
   const code = error instanceof Error && 'code' in error ? error.code : undefined;
   if (!(error instanceof Error) || !LOCAL_AGENT_ENVIRONMENT_ERROR_CODES.includes(code)) throw error;
-  localTerminalErrorLog.write({
+  localErrorLog.write({
     scope: 'agent-environment',
     operation: '检测 Agent 本机环境',
     code: String(code),

@@ -19,7 +19,7 @@ import type { EarlierAttempts, MoveOptions } from './moved_item';
 import { isSmall, type ReadFile, readAhead } from './read_ahead';
 import type { SentPaths } from './sent_paths';
 import type { SkippedFiles } from './skipped_files';
-import { isNotTaken, requireFolderOf, type Standing, storeLocal } from './store_local';
+import { isNotTaken, requireFolderOf, storeLocal, type TakenNames } from './store_local';
 
 /**
  * So many new files are noted at once before they are sent. Noting them one by one would take a tenth of the
@@ -78,7 +78,7 @@ class FolderUpload {
     private readonly folder: FolderTree,
     private readonly target: string,
     /** What the folder held before this upload. */
-    private readonly standing: Standing,
+    private readonly standing: TakenNames,
     private readonly options: FolderOptions,
   ) {}
 

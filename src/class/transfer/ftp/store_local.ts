@@ -26,7 +26,7 @@ const NOT_TAKEN = [550, 553];
  * The entries of a directory on the server, by their names. Undefined for a directory that this upload has
  * made.
  */
-export type Standing = ReadonlyMap<string, FileInfo> | undefined;
+export type TakenNames = ReadonlyMap<string, FileInfo> | undefined;
 
 interface LocalOptions extends StoreOptions {
   /** The person has agreed to replace a file that has the name. */
@@ -39,7 +39,7 @@ export async function storeLocal(
   line: FtpLine,
   content: Content,
   target: string,
-  standing: Standing,
+  standing: TakenNames,
   { mayReplace = true, begunAt, ...options }: LocalOptions,
 ): Promise<void> {
   const { progress } = options;

@@ -11,7 +11,7 @@ const DRAG_LASTS = 300_000;
 /** Milliseconds that a slow server gets to list its folder before files are sent. */
 const LISTING_TAKES = 30_000;
 
-export type Side = 'local' | 'remote';
+export type PairSide = 'local' | 'remote';
 
 /** A file in one of two paired panes. */
 export interface PairedFile {
@@ -42,7 +42,7 @@ export interface RemotePane extends PairedPane {
 
 /** What was copied or cut last in any file pane of the page. */
 interface Copied {
-  side: Side;
+  side: PairSide;
   operation: 'copy' | 'cut';
   /** The main process knows this copy by its token. */
   token: string;
@@ -63,7 +63,7 @@ const underWay = shallowRef<Promise<void>>();
 
 /** Notes a copy once the main process has taken it. `take` gives nothing if that fails. */
 export function noteCopy(
-  side: Side,
+  side: PairSide,
   operation: 'copy' | 'cut',
   pair: FilePair | undefined,
   take: () => Promise<Pick<Copied, 'token' | 'paths'> | undefined>,
@@ -100,7 +100,7 @@ export async function isLastCopyOurs(): Promise<boolean> {
 export const isCopying = () => underWay.value !== undefined;
 
 /** Whether the last copy was made on the other side, of this pair or any other. */
-export function isCopiedElsewhere(side: Side): boolean {
+export function isCopiedElsewhere(side: PairSide): boolean {
   return copied.value !== undefined && copied.value.side !== side;
 }
 
@@ -109,7 +109,7 @@ export function isCopiedElsewhere(side: Side): boolean {
  * has to paste by its own means. `isOurs` is false if files of another program are meant.
  */
 export async function pasteAcross(
-  to: Side,
+  to: PairSide,
   pair: FilePair | undefined,
   isOurs: Promise<boolean> = Promise.resolve(true),
 ): Promise<boolean> {
@@ -122,13 +122,13 @@ export async function pasteAcross(
 
 interface Drag {
   id: string;
-  side: Side;
+  side: PairSide;
   place: string;
   paths: string[];
   endsAt: number;
 }
 
-const otherSide = (side: Side): Side => (side === 'local' ? 'remote' : 'local');
+const otherSide = (side: PairSide): PairSide => (side === 'local' ? 'remote' : 'local');
 
 export type FilePair = ReturnType<typeof useFilePair>;
 
@@ -145,7 +145,7 @@ export function useFilePair(isEnabled: () => boolean) {
   );
   const isReady = computed(() => isEnabled() && !isBusy.value && areBothReady.value);
 
-  const placeOf = (side: Side): string | undefined => {
+  const placeOf = (side: PairSide): string | undefined => {
     const { [side]: pane } = panes;
     return pane && JSON.stringify([pane.sessionId(), pane.directory()]);
   };
@@ -154,7 +154,7 @@ export function useFilePair(isEnabled: () => boolean) {
    * Sends files to the other pane, one batch after the other. A batch is dropped if either pane shows
    * something else by then.
    */
-  function send(from: Side, paths: string[], target: string): Promise<void> {
+  function send(from: PairSide, paths: string[], target: string): Promise<void> {
     sending.value += 1;
     const turn = last.then(async () => {
       const isDecided = () => areBothReady.value || !isEnabled();
@@ -182,7 +182,7 @@ export function useFilePair(isEnabled: () => boolean) {
   }
 
   /** The selected files of a pane, or none if one of them can't be taken across. */
-  const selectedPaths = (side: Side) => pathsOf(panes[side]?.selection() ?? []);
+  const selectedPaths = (side: PairSide) => pathsOf(panes[side]?.selection() ?? []);
 
   /** Whether the main process still holds this copy, and nothing newer. */
   async function isStillCopied({ side, token, paths }: Copied): Promise<boolean> {
@@ -207,7 +207,7 @@ export function useFilePair(isEnabled: () => boolean) {
     placeOf,
 
     register(pane: { local: PairedPane } | { remote: RemotePane }): () => void {
-      const [side] = Object.keys(pane) as [Side];
+      const [side] = Object.keys(pane) as [PairSide];
       Object.assign(panes, pane);
       return () => {
         delete panes[side];
@@ -215,16 +215,16 @@ export function useFilePair(isEnabled: () => boolean) {
       };
     },
 
-    isTransferable: (side: Side) => selectedPaths(side).length > 0,
+    isTransferable: (side: PairSide) => selectedPaths(side).length > 0,
     /** Whether all selected files can be taken across now. */
-    canSend: (from: Side) => isReady.value && pair.isTransferable(from),
-    async sendSelection(from: Side): Promise<void> {
+    canSend: (from: PairSide) => isReady.value && pair.isTransferable(from),
+    async sendSelection(from: PairSide): Promise<void> {
       if (pair.canSend(from))
         await send(from, selectedPaths(from), panes[otherSide(from)]?.directory() ?? '');
     },
 
     /** False when the last copy was made on this side, so that the pane pastes by its own means. */
-    async paste(to: Side, isOurs = Promise.resolve(true)): Promise<boolean> {
+    async paste(to: PairSide, isOurs = Promise.resolve(true)): Promise<boolean> {
       const target = panes[to]?.directory() ?? '';
       await underWay.value;
       const copy = copied.value;
@@ -238,7 +238,7 @@ export function useFilePair(isEnabled: () => boolean) {
       return true;
     },
 
-    startDrag(event: DragEvent, side: Side, files: PairedFile[]): void {
+    startDrag(event: DragEvent, side: PairSide, files: PairedFile[]): void {
       const paths = pathsOf(files);
       const place = placeOf(side);
       if (!isReady.value || !event.dataTransfer || !place || paths.length === 0) {
@@ -255,12 +255,12 @@ export function useFilePair(isEnabled: () => boolean) {
       drag.value = undefined;
     },
     isDrag: (event: DragEvent) => event.dataTransfer?.types.includes(DRAG_FORMAT) ?? false,
-    canDrop(side: Side): boolean {
+    canDrop(side: PairSide): boolean {
       const { value: current } = drag;
       if (!current || current.side === side || Date.now() >= current.endsAt) return false;
       return isReady.value && current.place === placeOf(current.side);
     },
-    async drop(event: DragEvent, side: Side, directory: string | undefined): Promise<void> {
+    async drop(event: DragEvent, side: PairSide, directory: string | undefined): Promise<void> {
       const { value: current } = drag;
       const isMeant = pair.canDrop(side) && event.dataTransfer?.getData(DRAG_FORMAT) === current?.id;
       drag.value = undefined;

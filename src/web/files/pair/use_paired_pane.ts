@@ -3,7 +3,7 @@ import { computed, onScopeDispose, ref } from 'vue';
 import { t } from '../../locales';
 import { isLeftByDrag } from '../../widgets/lists/left_by_drag';
 import type { FileRow } from '../file_rows';
-import type { FilePair, PairedFile, PairedPane, RemotePane, Side } from './file_pair';
+import type { FilePair, PairedFile, PairedPane, PairSide, RemotePane } from './file_pair';
 
 interface DropPlace {
   directory: string;
@@ -25,7 +25,7 @@ interface Paired<Row> {
  * pane binds `handlers` to its element.
  */
 export function usePairedPane<Row extends FileRow>({ pair, pane, fileOf, placeAt }: Paired<Row>) {
-  const side: Side = 'local' in pane ? 'local' : 'remote';
+  const side: PairSide = 'local' in pane ? 'local' : 'remote';
   const own = 'local' in pane ? pane.local : pane.remote;
   /** The folder under the pointer; "none" where nothing can be dropped. */
   const place = ref<DropPlace | 'none'>();

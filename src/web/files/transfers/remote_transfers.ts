@@ -35,7 +35,7 @@ const isTracked = ({ state, tracking }: TransferTaskDto) => state === 'unknown' 
 type Settle = (targets: Conflict[]) => Promise<Chosen[] | undefined>;
 
 /** The uploads and downloads of one server. */
-class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, RemoteTransferAction> {
+class RemoteTransferClient extends TransferClient<TransferTaskDto, RemoteTransferAction> {
   protected readonly generalCode = 'SFTP_TRANSFER_FAILED';
 
   constructor(
@@ -221,15 +221,15 @@ class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, RemoteTr
 }
 
 /** One client for each server, however many places show it. */
-const clients = new Map<string, SftpTransferHistoryClient>();
+const clients = new Map<string, RemoteTransferClient>();
 
 const workspaceKey = (connectionKey: string) => `workspace:${connectionKey}`;
 
-export function historyClientFor(scope: TransferScope): SftpTransferHistoryClient {
+export function historyClientFor(scope: TransferScope): RemoteTransferClient {
   const key = 'connectionKey' in scope ? workspaceKey(scope.connectionKey) : `source:${scope.sourceId}`;
   const known = clients.get(key);
   if (known) return known;
-  const client = new SftpTransferHistoryClient(scope, () => {
+  const client = new RemoteTransferClient(scope, () => {
     if (clients.get(key) === client) clients.delete(key);
   });
   clients.set(key, client);

@@ -40,7 +40,7 @@ export function paneMenu(choices: SplitChoices): MenuItem[] {
  */
 export function openSite(value: string, session: ShellTerminal): boolean {
   const site = findSite(value);
-  if (site?.takesText) session.getSelection(site.address);
-  else if (site) void session.getSelectionVal(site.address);
+  if (site?.takesText) session.openWithSelection(site.address);
+  else if (site) void session.copyAndOpen(site.address);
   return site !== undefined;
 }

@@ -277,7 +277,7 @@ export class ShellTerminal {
   }
 
   /** Opens a web site, with the selected text at the end of its address. */
-  getSelection(address: string): void {
+  openWithSelection(address: string): void {
     void openOutside(address + encodeURIComponent(this.emulator.getSelection()));
   }
 
@@ -285,7 +285,7 @@ export class ShellTerminal {
    * Opens a web site that takes no text in its address. The selected text is on the clipboard, ready to be
    * pasted there.
    */
-  async getSelectionVal(address: string): Promise<void> {
+  async copyAndOpen(address: string): Promise<void> {
     await writeClipboard(this.emulator.getSelection());
     void openOutside(address);
   }
@@ -327,7 +327,7 @@ export class ShellTerminal {
   }
 
   /** Ends the session and keeps the terminal. The Enter key then starts a new session. */
-  async dispose(): Promise<void> {
+  async endSession(): Promise<void> {
     if (!(await this.mayEnd())) return;
     clearTimeout(this.fitTimer);
     this.input.drop();

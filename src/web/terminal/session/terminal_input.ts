@@ -1,7 +1,7 @@
 import { GLANCE } from '../../focus/glance';
 import { INTERRUPT } from './command_input';
 import { InputQueue } from './input_queue';
-import { PasteBurst } from './paste_burst';
+import { PasteOnce } from './paste_once';
 import type { TerminalTransport } from './transport';
 
 /**
@@ -88,7 +88,7 @@ export class TerminalInput {
   private gap: Gap | undefined;
   /** The emulator is drawing old output. Its answers to queries in that are dropped. */
   ignoresAnswers = false;
-  private readonly pastes = new PasteBurst((given) => this.pasteInTurn(given ?? this.readClipboard()));
+  private readonly pastes = new PasteOnce((given) => this.pasteInTurn(given ?? this.readClipboard()));
 
   constructor(
     private readonly transport: TerminalTransport,

@@ -1,7 +1,7 @@
 /** Pixels between a pop-up and the window's edges. */
 const MARGIN = 8;
 
-export interface Place {
+export interface Point {
   left: number;
   top: number;
 }
@@ -20,7 +20,7 @@ export function placePopup(
   popup: { width: number; height: number },
   at: { left: number; right: number; top: number; bottom: number },
   side: PopUpSide,
-): Place {
+): Point {
   const { innerWidth, innerHeight } = window;
   const [start, otherwise] = side === 'beside' ? [at.right, at.left] : [at.left, at.right];
   const left = along(popup.width, start, otherwise, innerWidth);

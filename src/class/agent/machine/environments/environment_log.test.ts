@@ -2,14 +2,14 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { localTerminalErrorLog } from '../../../../local/error_log';
+import { localErrorLog } from '../../../../local/error_log';
 import { LocalAgentEnvironmentError, localAgentEnvironmentErrorCode } from './environment_errors';
 import { logLocalAgentEnvironmentError, setLocalAgentEnvironmentStage } from './environment_log';
 
 let userData = '';
 beforeAll(() => {
   userData = mkdtempSync(join(tmpdir(), 'kv-environment-log-'));
-  localTerminalErrorLog.initialize({ userData, appPath: userData, version: '1' });
+  localErrorLog.initialize({ userData, appPath: userData, version: '1' });
 });
 afterAll(() => rmSync(userData, { recursive: true }));
 

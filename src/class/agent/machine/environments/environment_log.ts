@@ -4,7 +4,7 @@ import {
   annotateLocalTerminalError,
   type LocalTerminalDiagnosticContext,
 } from '../../../../local/diagnostics';
-import { localTerminalErrorLog } from '../../../../local/error_log';
+import { localErrorLog } from '../../../../local/error_log';
 import { LOCAL_AGENT_ENVIRONMENT_ERROR_CODES } from '../../../../rules/local_agent_codes';
 
 interface LocalAgentEnvironmentStage {
@@ -65,7 +65,7 @@ export function logLocalAgentEnvironmentError(
   if (EXPECTED_CODES.includes(code)) return;
   // A thrown value that is no `Error` may hold anything, so none of it is looked at.
   const failure = error instanceof Error ? error : new Error('本机环境检测失败');
-  localTerminalErrorLog.write({
+  localErrorLog.write({
     scope: 'agent-environment',
     operation: '检测 Agent 本机环境',
     code: LOCAL_AGENT_ENVIRONMENT_ERROR_CODES.includes(code) ? String(code) : 'LOCAL_AGENT_INTERNAL_ERROR',

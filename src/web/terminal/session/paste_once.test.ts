@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { PasteBurst } from './paste_burst';
+import { PasteOnce } from './paste_once';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -9,7 +9,7 @@ afterEach(() => vi.useRealTimers());
 
 test('a burst of requests pastes once, and one too soon after it only behind something else', async () => {
   const paste = vi.fn(async () => true);
-  const pastes = new PasteBurst(paste);
+  const pastes = new PasteOnce(paste);
   const burst: Promise<boolean>[] = [];
   for (let request = 0; request < 3; request++) {
     burst.push(pastes.request());

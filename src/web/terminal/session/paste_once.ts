@@ -9,7 +9,7 @@ const PAUSE_MS = 500;
 type Answer = (pasted: boolean) => void;
 
 /** Gathers requests to paste, so that a burst of them pastes once. All of them get the result. */
-export class PasteBurst {
+export class PasteOnce {
   private timer: number | undefined;
   private lastPaste = Number.NEGATIVE_INFINITY;
   private waiting: Answer[] = [];
