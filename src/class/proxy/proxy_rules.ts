@@ -1,3 +1,5 @@
+/** Only tests call this file yet. */
+
 import { Refusal } from '../../common/errors';
 import { hostAndPort } from '../../rules/typed_address';
 import type { ProxyServer } from './proxy_socket';

@@ -4,8 +4,8 @@ import { promisify } from 'node:util';
 import type { HeldFolder, HoldFolder } from '../held_folder';
 import { FileCopy } from './file_copy';
 import type { TransferRequest } from './messages';
-import { lookUp, TransferFolder, type Workplace } from './place';
 import type { FoundNode, SourceNode } from './scan';
+import { lookUp, TransferFolder, type Workplace } from './transfer_folder';
 
 /** Files that are copied at once: as many as the helper's threads work on side by side. */
 const AT_ONCE = 16;

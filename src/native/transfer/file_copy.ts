@@ -6,8 +6,8 @@ import type { HeldFile, HeldFolder } from '../held_folder';
 import { changed } from '../identity';
 import type { Ledger } from './ledger';
 import type { TransferRequest } from './messages';
-import type { TransferFolder } from './place';
 import type { FoundNode } from './scan';
+import type { TransferFolder } from './transfer_folder';
 
 const CHUNK_BYTES = 256 * 1024;
 /** Holes from this size on are kept. Smaller ones cost more calls than they save room. */

@@ -6,8 +6,8 @@ import { roomIn } from '../../common/disk_room';
 import type { LocalTransferErrorCode } from '../../local/transfer_error';
 import { tryDisk, type Unfit } from '../unfit';
 import type { Ledger } from './ledger';
-import { nodeKey, type Workplace } from './place';
 import { flat, type SourceNode } from './scan';
+import { nodeKey, type Workplace } from './transfer_folder';
 
 /**
  * The unit in which every system counts how much of its disk a file takes. A file with holes takes less than

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { BesideNotes } from '../beside_notes';
 import { PosixFolder } from '../posix/folder';
 import { OwnFiles } from './own_files';
-import { Workplace } from './place';
+import { Workplace } from './transfer_folder';
 
 const home = process.cwd();
 let path = '';

@@ -1,6 +1,6 @@
 import type { BigIntStats } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { nodeKey, type Workplace } from './place';
+import { nodeKey, type Workplace } from './transfer_folder';
 
 /**
  * Remembers what a transfer has put in place. None of it may be replaced by a later file of the same name.

@@ -18,8 +18,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PosixFolder } from '../posix/folder';
 import { Ledger } from './ledger';
-import { versionOf, Workplace } from './place';
 import { NodePutter } from './put_node';
+import { versionOf, Workplace } from './transfer_folder';
 
 /** Long enough to be copied in two pieces. */
 const TEXT = 'line\n'.repeat(80_000);

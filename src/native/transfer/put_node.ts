@@ -11,9 +11,9 @@ import { FileCopy } from './file_copy';
 import type { Ledger } from './ledger';
 import type { TransferRequest } from './messages';
 import { bytesOnDisk } from './other_disk';
-import { nodeKey, requireInPlace, TransferFolder, versionOf, type Workplace } from './place';
 import { putUnderName, removeMoved } from './put_under_name';
 import type { FoundNode } from './scan';
+import { nodeKey, requireInPlace, TransferFolder, versionOf, type Workplace } from './transfer_folder';
 
 export interface PutRequest {
   node: FoundNode;
@@ -152,10 +152,10 @@ export class NodePutter {
     if (!shared || destination.existing) return false;
     const { folder, name, copy, original } = shared;
     try {
-      using place = TransferFolder.at(this.hold, folder);
+      using parent = TransferFolder.at(this.hold, folder);
       requireContent(from.folder.lstat(basename(node.path)), versionOf(original));
-      requireContent(place.folder.lstat(name), copy);
-      place.folder.link(name, destination.name, to.folder);
+      requireContent(parent.folder.lstat(name), copy);
+      parent.folder.link(name, destination.name, to.folder);
     } catch {
       return false;
     }

@@ -3,7 +3,7 @@ import { displace, LeftAside } from '../displace';
 import type { HeldFolder } from '../held_folder';
 import { type NodeVersion, requireContent, requireNode } from '../identity';
 import type { Destination } from './destination';
-import { requireInPlace, versionOf, type Workplace } from './place';
+import { requireInPlace, versionOf, type Workplace } from './transfer_folder';
 
 /** Gives something in the private folder its name. An older file is replaced whole or not at all. */
 export async function putUnderName(

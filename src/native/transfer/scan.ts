@@ -14,7 +14,7 @@ import { type NodeVersion, requireNode } from '../identity';
 import { openNames } from '../names';
 import type { Ledger } from './ledger';
 import type { TransferRequest } from './messages';
-import { TransferFolder, versionOf } from './place';
+import { TransferFolder, versionOf } from './transfer_folder';
 
 /** Most nodes that the helper can keep in memory. */
 const MAX_NODES = 200_000;
@@ -61,12 +61,12 @@ export class Scan {
     await this.note(node, async () => {
       const folder = realPathSync(dirname(path));
       node.path = join(folder, basename(path));
-      using place = TransferFolder.at(this.hold, folder);
+      using parent = TransferFolder.at(this.hold, folder);
       const isMove = this.rules.operation === 'move';
-      const mayRename = isMove && place.info.dev === this.rules.device;
-      await this.look(node, place, 0, !mayRename);
+      const mayRename = isMove && parent.info.dev === this.rules.device;
+      await this.look(node, parent, 0, !mayRename);
       // Else the copy would arrive, and the original would stay.
-      if (isMove && !place.folder.mayChange('.'))
+      if (isMove && !parent.folder.mayChange('.'))
         throw new LocalTransferError('LOCAL_FILE_PERMISSION_DENIED');
     });
     return node;
@@ -74,8 +74,8 @@ export class Scan {
 
   /** Looks into a folder that has to move name by name after all. */
   async lookInside(node: SourceNode): Promise<void> {
-    using place = TransferFolder.at(this.hold, dirname(node.path));
-    await this.look(node, place, 0, true);
+    using parent = TransferFolder.at(this.hold, dirname(node.path));
+    await this.look(node, parent, 0, true);
   }
 
   private newNode(path: string, depth: number): SourceNode {
@@ -98,20 +98,20 @@ export class Scan {
 
   private async look(
     node: SourceNode,
-    place: TransferFolder,
+    parent: TransferFolder,
     depth: number,
     looksInside: boolean,
   ): Promise<void> {
     const name = basename(node.path);
-    const info = place.folder.lstat(name);
+    const info = parent.folder.lstat(name);
     node.found = { info, version: versionOf(info) };
     if (info.isSymbolicLink()) return;
     // Another disk that is mounted here isn't part of the folder.
-    if (info.dev !== place.info.dev) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
+    if (info.dev !== parent.info.dev) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
     if (!info.isFile() && !info.isDirectory()) throw new LocalTransferError('LOCAL_TRANSFER_NO_FILE');
     if (info.size > Number.MAX_SAFE_INTEGER) throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
     const { R_OK, X_OK } = constants;
-    accessSync(place.folder.pathTo(name), info.isDirectory() ? R_OK | X_OK : R_OK);
+    accessSync(parent.folder.pathTo(name), info.isDirectory() ? R_OK | X_OK : R_OK);
     if (!info.isDirectory()) return;
     node.children = looksInside ? [] : null;
     if (!node.children) return;
@@ -124,14 +124,14 @@ export class Scan {
       node.children.push(child);
       await this.note(child, () => this.look(child, inside, depth + 1, true));
     }
-    this.requireRemovable(node.children, place, name, info);
-    requireNode(place.folder.lstat(name), node.found.version);
+    this.requireRemovable(node.children, parent, name, info);
+    requireNode(parent.folder.lstat(name), node.found.version);
   }
 
   /** For a move to another disk. A folder that may not be emptied would be torn in two, so it is refused. */
   private requireRemovable(
     children: SourceNode[],
-    place: TransferFolder,
+    parent: TransferFolder,
     name: string,
     info: BigIntStats,
   ): void {
@@ -140,7 +140,8 @@ export class Scan {
     if (operation !== 'move' || info.dev === device || children.length === 0 || isOwn) return;
     const isSticky = (info.mode & STICKY) !== 0n;
     const isHeld = isSticky && children.some(({ found }) => found?.info.uid !== USER);
-    if (isHeld || !place.folder.mayChange(name)) throw new LocalTransferError('LOCAL_FILE_PERMISSION_DENIED');
+    if (isHeld || !parent.folder.mayChange(name))
+      throw new LocalTransferError('LOCAL_FILE_PERMISSION_DENIED');
   }
 
   /** The names in a folder. Fails as soon as there are more than the limit allows. */

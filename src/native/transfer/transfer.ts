@@ -21,9 +21,9 @@ import { Ledger } from './ledger';
 import type { LeftItem, LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './messages';
 import { hasRoom, noteUnfit } from './other_disk';
 import { OwnFiles } from './own_files';
-import { lookUp, requireInPlace, type TransferFolder, Workplace } from './place';
 import { NodePutter } from './put_node';
 import { type FoundNode, flat, Scan, type SourceNode } from './scan';
+import { lookUp, requireInPlace, type TransferFolder, Workplace } from './transfer_folder';
 
 const PLATFORM = requireLocalPlatform(process.platform);
 /** The part of a mode that says what kind of node it is. */

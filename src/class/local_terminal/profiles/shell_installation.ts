@@ -1,6 +1,8 @@
 /**
  * Recognises the Bash of Git for Windows and an installation of MSYS2 by their files. None of the files is
  * run or read, and each must really be in that installation, and not be reached through a link.
+ *
+ * Only its tests call this file yet.
  */
 
 import { opendir } from 'node:fs/promises';

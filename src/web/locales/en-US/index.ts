@@ -21,7 +21,6 @@ import localWorkspace from './localWorkspace';
 import moveFile from './moveFile';
 import panel from './panel';
 import privateKey from './privateKey';
-import progress from './progress';
 import proxy from './proxy';
 import resultModel from './resultModel';
 import rightClick from './rightClick';
@@ -63,7 +62,6 @@ export default {
   fileToolbar,
   sftp,
   rightClick,
-  progress,
   closeSoft,
   resultModel,
   privateKey,

@@ -6,14 +6,14 @@ import type { Transaction } from '../database/open';
 export type SortedTable = SQLiteTable & { id: SQLiteColumn; sort: SQLiteColumn };
 
 /** A table whose rows say where each record is in its list. */
-export interface Places {
+export interface ListPositions {
   rows: SortedTable;
   record: SQLiteColumn;
   /** The group that the list belongs to. */
   holder: SQLiteColumn;
 }
 
-export interface Place {
+export interface ListPosition {
   /** The id of the row, which may differ from that of the record. */
   id: string;
   record: string;
@@ -24,14 +24,14 @@ export interface Place {
 /** Sorts by number. Rows with the same number are in the order in which they were made. */
 export const inOrder = (table: SortedTable) => [table.sort, sql`${table}.rowid`];
 
-export function listsOf(tx: Transaction, { rows, record, holder }: Places): Place[][] {
+export function listsOf(tx: Transaction, { rows, record, holder }: ListPositions): ListPosition[][] {
   const columns = { id: rows.id, record, holder, sort: rows.sort };
   const places = tx
     .select(columns)
     .from(rows)
     .orderBy(...inOrder(rows));
-  const lists = new Map<string, Place[]>();
-  for (const place of places.all() as Place[]) {
+  const lists = new Map<string, ListPosition[]>();
+  for (const place of places.all() as ListPosition[]) {
     const list = lists.get(place.holder ?? '');
     if (list) list.push(place);
     else lists.set(place.holder ?? '', [place]);
@@ -40,7 +40,8 @@ export function listsOf(tx: Transaction, { rows, record, holder }: Places): Plac
 }
 
 /** The list's name begins with its table, since groups and the records in them may share a list. */
-export const listName = ({ rows }: Places, holder: string | null) => `${getTableName(rows)}/${holder ?? ''}`;
+export const listName = ({ rows }: ListPositions, holder: string | null) =>
+  `${getTableName(rows)}/${holder ?? ''}`;
 
 /** Numbers the rows of a list 1, 2, 3 and so on, in one statement, however long the list is. */
 export function numberRows(tx: Transaction, table: SortedTable, ids: string[]): void {
