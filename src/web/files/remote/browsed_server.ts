@@ -48,7 +48,7 @@ interface RemoteSession {
    * Why there is no connection, and the text of the button that brings it back. Missing while there is one.
    */
   loss: Readonly<Ref<{ reason: string; retry: string } | undefined>>;
-  /** The connection stands, but its line carries nothing. */
+  /** Whether there is a connection through which nothing gets at the moment. */
   isSilent?: Readonly<Ref<boolean>>;
   reconnect(): unknown;
 }
