@@ -13,7 +13,6 @@ import {
 import { fromRoot } from '../../ftp/files';
 import { namesIn } from '../../ftp/listing';
 import { type FtpLine, type FtpSession, ftpSessions } from '../../ftp/sessions';
-import type { TransferLine } from '../../ftp/transfer_lines';
 import { requirePath } from '../../remote_path';
 import type { TransferItem } from '../execution';
 import { newTask } from '../new_task';
@@ -21,18 +20,17 @@ import { AGREED_BEFOREHAND } from '../state';
 import { transfers } from '../transfers';
 import type { TransferDirection } from '../types';
 import { withoutCase } from './alike_names';
-import { downloadItem, requireItems } from './downloads';
+import { requireItems } from './downloads';
 import { ftpConnection } from './ftp_connection';
-import { FtpTransfer } from './ftp_transfer';
-import type { Agreement, MovedItem } from './moved_item';
+import type { FtpTransfer } from './ftp_transfer';
+import type { Agreement } from './moved_item';
+import { type FtpItemOptions, newFtpTransfer } from './new_ftp_transfer';
 import { SentPaths } from './sent_paths';
-import { requirePaths, uploadItem } from './uploads';
+import { requirePaths } from './uploads';
 
 interface Asked extends TransferItem {
   isDirectory: boolean | null;
-  mayReplace: boolean;
-  line: TransferLine;
-  item: MovedItem;
+  options: FtpItemOptions;
 }
 
 /**
@@ -81,13 +79,10 @@ export async function upload(
   const agreementOn = agreementsIn(replacing);
   const batch = { taken, sentPaths: new SentPaths() };
   const asked = paths.map((path): Asked => {
-    const agreement = agreementOn(path);
-    const { mayReplace } = agreement;
     const filename = basename(path);
     const targetPath = posix.join(directory, filename);
-    const line = session.newTransferLine();
-    const item = uploadItem(line, path, targetPath, { ...batch, ...agreement });
-    return { sourcePath: path, targetPath, filename, isDirectory: null, mayReplace, line, item };
+    const options = { ...batch, ...agreementOn(path) };
+    return { sourcePath: path, targetPath, filename, isDirectory: null, options };
   });
   await runBatch(session, 'upload', asked);
 }
@@ -104,16 +99,13 @@ export async function download(
   const made = new Map();
   const agreementOn = agreementsIn(replacing);
   const asked = remotes.map(({ path, type }): Asked => {
-    const agreement = agreementOn(path);
-    const { mayReplace } = agreement;
     const sourcePath = fromRoot(path);
     const filename = posix.basename(sourcePath);
     // The name comes from the server, and one that leads elsewhere is refused before anything is written.
     const targetPath = join(localDir, isSafePathName(filename) ? filename : '_');
-    const line = session.newTransferLine();
-    const item = downloadItem(line, { path: sourcePath, type }, localDir, { made, ...agreement });
     const isDirectory = type === FtpFileType.directory;
-    return { sourcePath, targetPath, filename, isDirectory, mayReplace, line, item };
+    const options = { type, made, ...agreementOn(path) };
+    return { sourcePath, targetPath, filename, isDirectory, options };
   });
   await runBatch(session, 'download', asked);
 }
@@ -125,18 +117,6 @@ export async function download(
 export function cancelTransfers(ftpId: string, direction: TransferDirection): void {
   if (!transfers().queue.cancel(ftpId, direction)) ftpSessions().get(ftpId);
 }
-
-/**
- * Lets an item wait for an earlier one whose name may be the same to the disk that both go to: only once the first is
- * there does the second one find out.
- */
-const after = (earlier: Promise<void> | undefined, item: MovedItem): MovedItem => ({
-  ...item,
-  async prepare(...given) {
-    await earlier;
-    return item.prepare(...given);
-  },
-});
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
 const isOneLine = (path: string) => !/[\0-\x1f\x7f]/.test(path);
@@ -159,10 +139,10 @@ async function runBatch(session: FtpSession, direction: TransferDirection, asked
   const now = Date.now();
   queue.admit(
     source,
-    asked.map(({ line, item, mayReplace, ...files }) => ({
+    asked.map(({ options, ...files }) => ({
       task: {
         ...newTask(files, direction, source, session.id, now),
-        ...(mayReplace && { agreement: AGREED_BEFOREHAND }),
+        ...(options.mayReplace && { agreement: AGREED_BEFOREHAND }),
       },
       connection,
       allowOverwrite: true,
@@ -171,8 +151,9 @@ async function runBatch(session: FtpSession, direction: TransferDirection, asked
       agreedAt: now,
       checkTarget: async () => [],
       makeExecution(order) {
-        const name = withoutCase(item.name);
-        const transfer = new FtpTransfer(order, session, line, after(byName.get(name)?.whenOver, item));
+        const name = withoutCase(files.filename);
+        const earlier = byName.get(name)?.whenOver;
+        const transfer = newFtpTransfer(order, session, { ...options, earlier });
         byName.set(name, transfer);
         begun.push(transfer);
         return transfer;

@@ -76,7 +76,7 @@ export async function chooseDownload(ftpId: string, remotes: FtpRemoteItem[]): P
 }
 
 /** What all files and folders of one download share. */
-interface DownloadBatch extends Agreement {
+export interface DownloadBatch extends Agreement {
   made: Made;
 }
 

@@ -62,7 +62,7 @@ export async function checkUpload(
 }
 
 /** What all files and folders of one upload share. */
-interface UploadBatch extends Agreement {
+export interface UploadBatch extends Agreement {
   /** Gives what the target directory held before the upload. */
   taken: (line: FtpLine) => Promise<Map<string, FileInfo>>;
   sentPaths: SentPaths;
