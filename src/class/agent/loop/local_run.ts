@@ -9,7 +9,7 @@ import { isLocalTarget } from '../policy/local_target';
 import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_refs';
 import type { AgentRunRow } from '../records/event_store';
 import type { AgentTool } from '../tools/tool';
-import { parseCallArguments } from './calls/prepare';
+import { parseCallArguments } from './calls/call_arguments';
 
 /**
  * Where the run works on this machine, with one entry for each environment that it is bound to. Anything else

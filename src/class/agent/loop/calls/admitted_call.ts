@@ -6,7 +6,7 @@ import { AgentRefusal } from '../../refusal';
 import type { AgentToolContext } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
 import type { CallLifetime } from './call_lifetime';
-import type { PreparedCall } from './prepare';
+import type { PreparedCall } from './prepared_call';
 
 export interface AdmittedCall {
   prepared: PreparedCall;

@@ -32,7 +32,7 @@ import { type AdmittedCall, assertSameCall, toolContextOf } from './admitted_cal
 import { ENDED, toolResultStatus } from './call_end';
 import { CallLifetime } from './call_lifetime';
 import { invokeHere } from './carry_out_here';
-import type { PreparedCall } from './prepare';
+import type { PreparedCall } from './prepared_call';
 import { noteNoRoot } from './root_refused';
 
 interface CallEnd extends AdmittedCall {

@@ -9,7 +9,8 @@ import type { ActiveRun } from '../active_run';
 import { type AdmittedCall, assertSameCall, toolContextOf } from './admitted_call';
 import { localFailure, localResult, toolResultStatus } from './call_end';
 import type { CallLifetime } from './call_lifetime';
-import { type PreparedCall, prepareCall } from './prepare';
+import { prepareCall } from './prepare';
+import type { PreparedCall } from './prepared_call';
 
 /**
  * Carries out one call. What is allowed may have changed while it waited, so everything is checked once more

@@ -17,7 +17,8 @@ import type { ActiveRun } from '../active_run';
 import { type AdmittedCall, assertSameCall } from './admitted_call';
 import { executeBatch } from './carry_out';
 import { lookFirst } from './look_first';
-import { type PreparedCall, prepareCall, refuseRedactedCommand, UnknownTool } from './prepare';
+import { prepareCall, refuseRedactedCommand, UnknownTool } from './prepare';
+import type { PreparedCall } from './prepared_call';
 import { refuseRoot } from './root_refused';
 
 /**

@@ -20,7 +20,8 @@ import type { ActiveRun } from '../active_run';
 import { toolContextOf } from './admitted_call';
 import { ENDED } from './call_end';
 import { CallLifetime } from './call_lifetime';
-import { type PreparedCall, prepareCall } from './prepare';
+import { prepareCall } from './prepare';
+import type { PreparedCall } from './prepared_call';
 import { noteNoRoot } from './root_refused';
 
 /**

@@ -21,7 +21,7 @@ import {
 } from '../../policy/tool_permissions';
 import { AgentApprovalStore, type AgentPermissionGrantRow } from '../../records/approval_store';
 import type { AgentTool, PathUse } from '../../tools/tool';
-import type { PreparedCall } from './prepare';
+import type { PreparedCall } from './prepared_call';
 
 /** The parts of a call on which a decision rests. */
 type DecidedCall = Omit<PreparedCall, 'call' | 'localCall' | 'tool'> & { tool: DecidedTool };

@@ -4,7 +4,6 @@ import { newId } from '../../../../common/common';
 import { Refusal } from '../../../../common/errors';
 import { say, sayNames } from '../../../../common/say';
 import { hasAgentCapabilities } from '../../../../rules/agent_capabilities';
-import type { AgentPermissionMode } from '../../../../rules/permission_modes';
 import { isPlainRecord } from '../../../../rules/records';
 import type { AgentModelToolCall, AskedToolCall } from '../../../../types/agent_message';
 import type { AgentModelResponse } from '../../../../types/agent_model';
@@ -12,7 +11,6 @@ import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../../t
 import { renameCalls } from '../../../ai/protocols/rename_calls';
 import { parseJson } from '../../../parse_json';
 import { AgentCancelled } from '../../cancellation';
-import type { FrozenCall } from '../../policy/frozen_call';
 import { contextError } from '../../policy/local_errors';
 import { holdsRedactionMark, REDACTED } from '../../policy/redaction';
 import {
@@ -23,27 +21,11 @@ import {
   parseAgentResourceRef,
 } from '../../policy/resource_refs';
 import { freezeServerCall } from '../../resources/saved_connections';
-import type { LocalCall } from '../../tools/local_execution';
 import { hasExecutorFor, targetsOf } from '../../tools/registry';
 import type { AgentTool, AgentToolDefinition } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
-
-/** A call as it would be carried out, and as it is decided on. */
-export interface PreparedCall extends FrozenCall {
-  runId: string;
-  permissionMode: AgentPermissionMode;
-  /** For a call on this machine, the arguments are those that were resolved there. */
-  call: AskedToolCall;
-  tool: AgentTool;
-  /** Absent for a tool that acts on no resource. */
-  targetRef?: AgentResourceRef | undefined;
-  /** The same as in the run's checkpoint. */
-  exposedTo?: readonly string[] | undefined;
-  /** Only calls on this machine have this. */
-  localCall?: LocalCall;
-  /** The same as in `LocalCall`. */
-  changesProgram?: boolean | undefined;
-}
+import { parseCallArguments } from './call_arguments';
+import type { PreparedCall } from './prepared_call';
 
 /** There is no such tool: the model has made it up. */
 export class UnknownTool extends Refusal {}
@@ -102,13 +84,6 @@ export const wholeArguments = (
   targetRef: AgentResourceRef | undefined,
   { found }: Pick<AskedToolCall, 'found'>,
 ) => ({ ...args, ...(targetRef && { targetRef }), ...(found && { found }) });
-
-/** Models leave the arguments out if a tool takes none. */
-export function parseCallArguments({ arguments: written }: AgentModelToolCall): Record<string, unknown> {
-  const args = written ? parseJson(written) : {};
-  if (!isPlainRecord(args)) throw new Refusal(say('AGENT_ARGUMENTS_NO_OBJECT'));
-  return args;
-}
 
 /** Some models write a list or an object as JSON within a text. */
 function withValuesOfTexts(

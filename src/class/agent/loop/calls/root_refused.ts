@@ -4,7 +4,7 @@
 import { agentResourceRefKey } from '../../policy/resource_refs';
 import { NoRoot } from '../../resources/no_root';
 import type { ActiveRun } from '../active_run';
-import type { PreparedCall } from './prepare';
+import type { PreparedCall } from './prepared_call';
 
 type Target = Pick<PreparedCall, 'targetRef'>;
 
