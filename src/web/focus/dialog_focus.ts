@@ -12,17 +12,16 @@ export const UNENTERED = 'unentered';
 const DIALOGS = '.el-dialog, .el-image-viewer__wrapper';
 
 /**
- * Focuses the element marked `data-autofocus`, or else the dialog itself. The mark "select" also selects the
- * text, so that typing replaces it.
+ * Focuses the element marked `data-autofocus`, or else the dialog itself. The whole text of a one-line field
+ * is selected, so that typing replaces it.
  */
 export function focusDialog(dialog: HTMLElement): void {
   const marked = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog;
   // The component kit's number field puts the mark on its frame, which can't have the focus.
   const start = (marked.matches('.el-input-number') && marked.querySelector('input')) || marked;
+  // The text is selected before the focus comes, so that a field can then select only a part of it.
+  if (start instanceof HTMLInputElement) start.select();
   start.focus();
-  if (!(start instanceof HTMLInputElement)) return;
-  // A password can't be edited without seeing it, so typing replaces it.
-  if (start.type === 'password' || start.dataset.autofocus === 'select') start.select();
 }
 
 /** The topmost dialog, if it has opened without getting the focus. */
