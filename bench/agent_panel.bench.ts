@@ -93,7 +93,7 @@ function writeHistory(folder: string): void {
             toolName: `tool_${step % 7}`,
             result: { ok: true, data: { stdout: ANSWER } },
           });
-        // Of a stopped run the steps stay in sight.
+        // The panel goes on showing the steps of a run that was stopped.
         store.finish(id, run % 2 ? 'completed' : 'cancelled', ANSWER);
       }
     }

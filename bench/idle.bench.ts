@@ -30,7 +30,7 @@ async function shareOfProcessor(): Promise<number> {
   return ((processorTime() - before) / WATCHING_MS) * 100;
 }
 
-/** Of the program and all that it has started, in milliseconds. */
+/** Processor time of the program and all that it has started, in milliseconds. */
 function processorTime(): number {
   const processes = readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))

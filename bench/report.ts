@@ -5,7 +5,7 @@ export function compare(name: string, ours: number[], theirs: number[], goal: nu
   console.log(`${name}: ${Math.round(mine)} ms to ${Math.round(other)} ms, ${ratio} times (goal: ${goal})`);
 }
 
-/** Of twenty keys a person notices the slowest one. */
+/** Twenty keys come one after the other, and a person notices the slowest of them. */
 export function compareSlowest(name: string, ours: number[], theirs: number[], goal: number | string): void {
   const slowest = (all: number[]) => [
     all.toSorted((a, b) => a - b)[Math.floor(0.95 * all.length)] ?? Number.NaN,

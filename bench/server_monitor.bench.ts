@@ -97,12 +97,15 @@ async function timeOnServer(command: string): Promise<number> {
   return timesOf(session) - before;
 }
 
-/** Of the program without servers, of the one that watches them, and of the bare client, in milliseconds. */
+/**
+ * Processor times of the program without servers, of the one that watches them, and of the bare client, in
+ * milliseconds.
+ */
 async function timesSoFar(): Promise<number[]> {
   return [await timeOf(idle), await timeOf(watching), timesOf(bare.pid ?? 0)];
 }
 
-/** Of main process and page. A cursor that blinks would take more than all the rest. */
+/** Processor time of main process and page. A cursor that blinks would take more than all the rest. */
 async function timeOf(program: MeasuredProgram): Promise<number> {
   await program.run(() => (document.activeElement as HTMLElement | null)?.blur(), undefined);
   const main = program.process.pid ?? 0;

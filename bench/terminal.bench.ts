@@ -105,7 +105,7 @@ async function idleLoad(): Promise<number> {
   return (ticks() - start) / 100 / IDLE_SECONDS;
 }
 
-/** Of the process that draws the page, in MiB. */
+/** Memory of the process that draws the page, in MiB. */
 function pageMemory(): number {
   const pages = processes().filter(({ pid }) =>
     readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('--type=renderer'),

@@ -5,7 +5,7 @@ import { root } from './commands.mjs';
 
 /** Needed only to compile others. */
 const BUILD_TOOLS = ['buildcheck', 'nan', 'node-addon-api', 'node-gyp', 'prebuild-install'];
-/** Of a package's own folders. */
+/** Folders within a package that the program never reads. */
 const UNUSED_FOLDERS = ['deps', 'docs', 'examples', 'test', 'tests', 'website', 'autogen'];
 /** Sources, objects, types and maps. */
 const UNUSED_FILES = /\.(c|cc|cpp|cxx|h|hpp|asm|S|gypi?|mk|o|a|d|lib|pdb|map|ts|mts|cts)$/;

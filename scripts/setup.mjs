@@ -44,7 +44,7 @@ export async function prepare({ isTried = false } = {}) {
     const madeFrom = hashSources();
     if (isTried && isMadeFrom('next', madeFrom)) return;
     if (isMadeFrom('current', madeFrom)) {
-      // Of sources that were there in between.
+      // `next` was built from sources that have been replaced since.
       rmSync(join(root, 'dist', 'next'), { force: true });
       return;
     }

@@ -4,7 +4,7 @@ import { accessSync, constants, existsSync, mkdirSync, readFileSync, statSync, w
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-/** By which the program looks for one. */
+/** The program looks for a browser by the same list. */
 const BROWSERS = JSON.parse(
   readFileSync(new URL('../src/shell/browser/linux_browsers.json', import.meta.url), 'utf8'),
 );

@@ -25,7 +25,7 @@ function canAllEnter(folder: string): boolean {
   return isOpen && (dirname(folder) === folder || canAllEnter(dirname(folder)));
 }
 
-/** Of a run that was killed. */
+/** Whether a folder was left behind by a run that was killed. */
 function isLeft(name: string): boolean {
   const [, run] = /^kv-run-(\d+)-/.exec(name) ?? [];
   try {

@@ -7,7 +7,10 @@ import { solidPictures } from './solid_pictures.mjs';
 
 /** Reads on white and on the dark ground alike. */
 const LINE = '#777783';
-/** Of a grid of 24: about one pixel at all sizes at which the page shows them, as thick as the kit's own icons. */
+/**
+ * Icons are drawn on a grid of 24. This is about one pixel at all sizes at which the page shows them, as
+ * thick as the kit's own icons.
+ */
 const STROKE = 1.6;
 /** Menus show these at 14 pixels, and some screens at four times as many. */
 const ICON_PIXELS = 48;

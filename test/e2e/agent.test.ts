@@ -102,7 +102,7 @@ async function startWaiting(text: string): Promise<string> {
   await reaches(runId, 'waiting_approval');
   return runId;
 }
-/** Of the call that waits. */
+/** The id of the call that waits for an answer. */
 function callIdOf(runId: string): string {
   return stored('SELECT call_id FROM agent_tool_calls WHERE run_id = ? ORDER BY rowid DESC', runId)
     .call_id as string;

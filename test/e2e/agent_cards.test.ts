@@ -221,7 +221,7 @@ test.runIf(canRunFtpServer).each(TASKS)(
       const shown = await card.innerText();
       for (const value of [machine(target), ...valuesIn(given[at])])
         expect.soft(shown, name).toContain(value);
-      // Of a task on this machine nothing that the model says meanwhile is kept.
+      // What the model says during a task on this machine isn't kept.
       if (target !== 'here') await page.getByText(`I need ${name}.`).waitFor();
       await allow.click();
     }

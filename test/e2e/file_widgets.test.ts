@@ -55,7 +55,7 @@ test('a new folder and another name are typed in the list, and stay open until t
   await row('ssl-2026').waitFor();
   expect(await pane().getByRole('alert').count()).toBe(0);
 
-  // Of a file the extension stays unless it is meant, and the keys go on from the row.
+  // Renaming a file selects its name without the extension, and the keys go on from its row.
   await row('notes.txt').click({ button: 'right' });
   await page.getByRole('menuitem', { name: label('word.rename') }).click();
   await expect.poll(focused).toBe('重命名');

@@ -66,7 +66,7 @@ async function ask<N extends keyof Service>(
   return (answer.ok ? answer.data : answer.code) as never;
 }
 
-/** Of noise, so that it is of some size, in a form that the browser writes itself. */
+/** A picture of noise, which no format makes small, as the browser itself writes that type. */
 const paint = (type: string) =>
   program.page.evaluate(async (type) => {
     const canvas = new OffscreenCanvas(1500, 1000);
@@ -102,7 +102,7 @@ test('pictures of each kind are drawn in the window', async () => {
     expect(await draw(preview)).toEqual(type === 'gif' ? [1, 1] : [1500, 1000]);
   }
 });
-/** Of the person whose program it is. */
+/** The file belongs to the account that the program runs as. */
 function write(name: string, content: string): string {
   writeFileSync(at(name), content);
   if (isRoot) chownSync(at(name), NOBODY, NOBODY);

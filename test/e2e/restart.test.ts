@@ -8,7 +8,7 @@ import { englishLabel, label } from './label';
 import { type Program, removeHome, startProgram } from './program';
 
 const home = mkdtempSync(join(tmpdir(), 'kv-restart-'));
-/** Of a desktop without a tray. */
+/** Without a session bus, the desktop has no tray. */
 const env = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
 let program: Program | undefined;
 let page: Page;

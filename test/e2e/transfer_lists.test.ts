@@ -45,7 +45,7 @@ test('by keyboard alone the panel opens, is made higher, offers what a task can 
   await press('ArrowUp', 'Shift+ArrowUp');
   await expect.poll(height).toBe(340);
   await press('End');
-  // Of the 558 pixels above and below, 180 stay free.
+  // At its highest, the panel leaves 180 of the 558 pixels to the screen above it.
   await expect.poll(height).toBe(378);
 
   await row(0)

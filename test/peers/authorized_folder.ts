@@ -9,7 +9,7 @@ import { type Handles, openHandles } from './handles';
 
 class AuthorizedFolder {
   folder = '';
-  /** By which calls name the folder. */
+  /** Calls name the folder by this id. */
   id = '';
   private calls = 0;
   private keeper: LocalAgentWorkspaces | null = null;

@@ -92,7 +92,7 @@ function memoryDisk(type: string, options: string): { path: string; end(): void 
 
 const canMountImages = (): boolean => canMount() && existsSync('/dev/loop-control');
 
-/** Of 8 MB. Each of its blocks holds a quarter of a page of memory. */
+/** A disk of 8 MB, each block of which holds a quarter of a page of memory. */
 export function diskOfSmallBlocks(): { path: string; end(): void } {
   const parent = mkdtempSync(join(tmpdir(), 'kv-blocks-'));
   const [path, image] = [join(parent, 'folder'), join(parent, 'image')];

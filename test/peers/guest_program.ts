@@ -8,7 +8,7 @@ import { afterAll, beforeAll } from 'vitest';
 export interface GuestRun {
   input: Record<string, unknown>;
   home?: string;
-  /** Of the account that it runs as; root's own when it is 0. */
+  /** The account that the program runs as; root, if it is 0. */
   userId?: number;
   /** Something happens right before one of its steps. */
   meanwhile?: { steps: string[]; nth: number; python: string };

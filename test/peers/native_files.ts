@@ -31,7 +31,7 @@ export function nativeFiles() {
     rmSync(folder, { recursive: true });
   });
 
-  /** Of a call that there was none of before. */
+  /** The context of a call that the store hasn't seen yet. */
   function context(
     fields: Partial<LocalNativeCallContext> = {},
     session: object = {},

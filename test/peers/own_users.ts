@@ -10,7 +10,7 @@ import { readProcessStat } from '../../src/local/proc_stat';
 import { follow } from './processes';
 
 export const ownUser = { name: 'tester', password: 'correct horse', id: 61_234 };
-/** Of its password, as `openssl passwd -6` makes it. */
+/** The password, as `openssl passwd -6` hashes it. */
 const HASH =
   '$6$kvterm$Qq/BWBFGbs1ZJK9J8paQVmE0yJV6j8coiX/L/rY5wtx/DRmhYrefSW0hIrphEFRYnKWhx2Q3SD4A8AtPVHs.c/';
 
