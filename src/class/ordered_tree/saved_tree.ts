@@ -161,7 +161,7 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
     );
   }
 
-  /** Moves a record or a group as near to the wanted place as possible. ListPositions are counted from 1. */
+  /** Moves a record or a group as near to the wanted place as possible. Places are counted from 1. */
   move(entityId: string, type: Type | 'group', target: string, wanted: number, restore = false): void {
     const { groups, records, synced } = this.tables;
     requireHandle('dataSource').transaction((tx) => {
