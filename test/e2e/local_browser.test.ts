@@ -139,10 +139,10 @@ test('files are copied and moved between folders by keys, and show as soon as th
   await press('Control+v');
   const dialog = page.getByRole('dialog', { name: label('localWorkspace.files.transfer.copyConfirm') });
   await dialog
-    .getByRole('button', { name: label('word.cancel') })
+    .getByRole('button', { name: label('localWorkspace.files.transfer.start') })
     .and(page.locator(':focus'))
     .waitFor();
-  await press('Tab', 'Enter');
+  await press('Enter');
   await row('Notes.txt').waitFor();
   // The keys are the list's again, although the list of transfers has opened.
   await dialog.waitFor({ state: 'hidden' });
