@@ -242,7 +242,8 @@ export function useFileTransfers(pane: FilePane) {
       noteCopy('remote', operation, pane.pair, async () => {
         const id = pane.sessionId();
         const answer = await window.sftp.writeClipboard(id, operation, paths);
-        if (answer.ok) showSuccessToast(t('word.copied'));
+        const text = operation === 'copy' ? 'copyReady' : 'cutReady';
+        if (answer.ok) showSuccessToast(t(`localWorkspace.files.transfer.${text}`, { count: paths.length }));
         else showClipboardError(answer);
         return answer.ok ? { token: answer.data.nonce, paths: answer.data.paths } : undefined;
       }),
