@@ -83,6 +83,60 @@ test('keys act on the file that has them, whatever was clicked before, and stay 
   for (const name of ['a.png', 'index.html']) expect(await row(name).count()).toBe(1);
 });
 
+test('what is deleted, by key or by button, is the file that the person has come to last', async () => {
+  const click = (name: string, how?: Parameters<typeof page.click>[1]) => row(name).click(how);
+  const ctrl = { modifiers: ['Control' as const] };
+  const ways: [way: string, goes: string, go: () => Promise<void>][] = [
+    ['on by the arrows', 'logo.png', () => click('index.html').then(() => press('ArrowDown'))],
+    [
+      'a right click beside two selected files',
+      'notes.txt',
+      async () => {
+        await click('index.html');
+        await click('logo.png', ctrl);
+        await click('notes.txt', { button: 'right' });
+        await press('Escape');
+      },
+    ],
+    [
+      'a second file selected, and taken out again',
+      'index.html',
+      async () => {
+        await click('index.html');
+        for (const _ of 'xx') await click('notes.txt', ctrl);
+      },
+    ],
+    [
+      'a rectangle around the last file',
+      'notes.txt',
+      async () => {
+        await click('index.html');
+        const { x, y, height } = (await row('notes.txt').boundingBox()) ?? { x: 0, y: 0, height: 0 };
+        await page.mouse.move(x + 300, y + height + 20);
+        await page.mouse.down();
+        await page.mouse.move(x + 200, y + height - 5, { steps: 3 });
+        await page.mouse.up();
+      },
+    ],
+  ];
+  const names = () => pane().locator('[data-row-key]').allInnerTexts();
+  const remove = pane().getByRole('button', { name: label('word.delete') });
+  for (const [way, goes, go] of ways)
+    for (const act of [() => press('Delete'), () => remove.click()]) {
+      await page.reload();
+      await row(goes).waitFor();
+      const before = await names();
+      await go();
+      await act();
+      await expect.poll(async () => (await names()).length, { message: way }).toBeLessThan(before.length);
+      const left = await names();
+      expect(
+        before.filter((name) => !left.includes(name)),
+        way,
+      ).toEqual([expect.stringContaining(goes)]);
+    }
+});
+
 test('the keys go on from the next file when one is deleted, and stay in a list without any', async () => {
   await row('index.html').click();
   await press('Delete');

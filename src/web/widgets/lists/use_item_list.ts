@@ -24,8 +24,6 @@ interface ItemList<Item extends ListedItem> {
   isSelectable(item: Item): boolean;
   /** The key of the item whose name is being typed. */
   editedKey(): string | undefined;
-  /** Whether a right click leaves a selection of several items as it is, whichever item it meets. */
-  keepsSelection(): boolean;
   isLoading(): boolean;
   open(item: Item): void;
   /** Opens a menu for an item, or for none on the free ground beside them. */
@@ -159,8 +157,7 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     if (item && (event.ctrlKey || event.metaKey)) select(item, event);
     else if (item) {
       lead(item.key);
-      const { size = 0 } = selectedKeys.value ?? {};
-      if (!selectedKeys.value?.has(item.key) && !(size > 1 && list.keepsSelection())) select(item);
+      if (!selectedKeys.value?.has(item.key)) select(item);
       list.menu(item, at);
     } else if (isGround(target)) {
       selectOnly([]);
@@ -198,11 +195,15 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     focusItem,
     expectGoing,
     selectAll: () => selectOnly(items.value),
-    /** Before a key acts on the selection: selects the focused item, unless several items are selected. */
+    /**
+     * Before a key or a button acts on the selection: selects the item that the person has come to, unless
+     * several items are selected. A button has the focus itself when it is pressed.
+     */
     selectFocused(): void {
-      const item = isAstray() ? undefined : itemAt(document.activeElement);
       const { size = 0 } = selectedKeys.value ?? {};
-      if (item && size <= 1 && !selectedKeys.value?.has(item.key)) select(item);
+      if (size > 1 || isAstray()) return;
+      const item = size === 0 ? itemAt(document.activeElement) : items.value[placeOf(activeKey.value)];
+      if (item && isSelectable(item) && !selectedKeys.value?.has(item.key)) select(item);
     },
   };
 }

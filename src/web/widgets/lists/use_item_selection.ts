@@ -43,6 +43,18 @@ export function useItemSelection<Item extends ListedItem>(list: ItemSelection<It
     known = items.value;
   });
 
+  // What is selected alone is what the keys and buttons mean, however it came to be selected. After that, the
+  // arrow keys may lead on to another item.
+  watch(
+    () => {
+      const [only, other] = selectedKeys.value ?? [];
+      return other === undefined ? only : undefined;
+    },
+    (only) => {
+      if (only !== undefined) activeKey.value = only;
+    },
+  );
+
   function keysOf(some: readonly Item[]): string[] {
     return some.filter(isSelectable).map(({ key }) => key);
   }
@@ -108,7 +120,10 @@ export function useItemSelection<Item extends ListedItem>(list: ItemSelection<It
     toggle,
     select,
     selectOnly(some: readonly Item[]): void {
-      selectedKeys.value = new Set(keysOf(some));
+      const keys = new Set(keysOf(some));
+      selectedKeys.value = keys;
+      const [first] = keys;
+      if (first !== undefined && !keys.has(activeKey.value ?? '')) lead(first);
     },
   };
 }
