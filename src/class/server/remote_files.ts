@@ -199,11 +199,14 @@ export class RemoteFiles {
   }
 
   /**
-   * Sets the file's times, in seconds since 1970. Some servers refuse that and keep their own, which does no
-   * harm.
+   * Sets the times of an open file, or of the one at a path, in seconds since 1970. Some servers refuse that and
+   * keep their own, which does no harm.
    */
-  async setTime(file: Buffer, seconds: number): Promise<void> {
-    await this.ask('fsetstat', file, { atime: seconds, mtime: seconds }).catch((error) => {
+  async setTime(file: Buffer | string, seconds: number): Promise<void> {
+    const times = { atime: seconds, mtime: seconds };
+    const set =
+      typeof file === 'string' ? this.ask('setstat', file, times) : this.ask('fsetstat', file, times);
+    await set.catch((error) => {
       if (!isRefused(error)) throw error;
     });
   }

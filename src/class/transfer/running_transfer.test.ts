@@ -303,6 +303,22 @@ test.each<[TransferDirection, 'file' | 'folder']>([
   expect(readdirSync(to)).toEqual(['target']);
 });
 
+test.each([10, 5_000_000])(
+  'a file of %i bytes keeps its date both ways, also in the place of another one',
+  async (size) => {
+    const [here, there, back] = [join(local, 'file'), join(remote, 'file'), join(local, 'back')];
+    const [lastYear, newer] = [new Date('2024-02-03T04:05:06Z'), new Date('2024-09-01T00:00:00Z')];
+    writeFileSync(here, randomBytes(size));
+    const dateOf = (path: string) => statSync(path).mtime;
+    for (const date of [lastYear, newer]) {
+      utimesSync(here, date, date);
+      expect(await transfer('upload', here, there)).toEqual(DONE);
+      expect(await transfer('download', there, back)).toEqual(DONE);
+      expect([dateOf(there), dateOf(back)]).toEqual([date, date]);
+    }
+  },
+);
+
 test('a confirmed overwriting replaces files, and costs nothing when the source can not be read', async () => {
   const [here, there] = [join(local, 'file'), join(remote, 'file')];
   writeFileSync(here, 'a longer old text');

@@ -33,6 +33,7 @@ export type PlainRequest =
   | 'lstat'
   | 'fstat'
   | 'fsetstat'
+  | 'setstat'
   | 'chmod'
   | 'chown'
   | 'realpath'

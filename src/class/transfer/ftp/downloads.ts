@@ -111,6 +111,7 @@ export function downloadItem(
           async move(options) {
             await requireFree();
             await fetchFile(session, { path, rights, size: totalBytes }, target, { ...options, ...own });
+            await keepTime(target, timeOf((await session.inTurn((to) => to.modifiedAt(path))) ?? ''));
           },
         };
       }
@@ -173,7 +174,7 @@ async function fetchFolder(
     // This time tells a retry which version has arrived. If it can't be set, the retry fetches the file once
     // more.
     const { changed } = file;
-    if (changed < Date.now()) await utimes(systemPath(inner), changed / 1000, changed / 1000).catch(() => {});
+    await keepTime(inner, changed);
     const here = await findItself(inner);
     if (here) options.attempt.arrived.set(file.path, { changed, size: here.size, modified: here.mtimeMs });
   };
@@ -183,6 +184,11 @@ async function fetchFolder(
     const inner = await localPathOf(folder.path, target, options);
     if (inner !== undefined) await fetchFolder(session, folder, inner, options);
   }
+}
+
+/** Gives a fetched file the time that it has on the server, where that can be known and isn't still to come. */
+async function keepTime(path: string, changed: number): Promise<void> {
+  if (changed < Date.now()) await utimes(systemPath(path), changed / 1000, changed / 1000).catch(() => {});
 }
 
 /**

@@ -104,6 +104,9 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       expect(readdirSync(folder)).toEqual(['large']);
       expect(readFileSync(join(folder, 'large')).equals(content)).toBe(true);
     }
+    // A file that is sent gets the server's time.
+    const secondOf = (folder: string) => Math.floor(statSync(join(folder, 'large')).mtimeMs / 1000);
+    if (!isUpload) expect(secondOf(local)).toBe(secondOf(server.home));
   });
 
   test.each([false, true])(

@@ -119,6 +119,9 @@ export class SftpDownload extends SftpTransfer {
       if ((rights & OWNER_FILLS) !== OWNER_FILLS) await chmod(systemPath(path), rights);
       await this.checkTarget();
       await this.putInPlace(path, target);
+      // Comes last, since the content may have been written into the old file. Only that file's owner may set its time.
+      const { modified } = source;
+      if (modified !== null) await utimes(systemPath(target), modified, modified).catch(() => {});
     });
   }
 

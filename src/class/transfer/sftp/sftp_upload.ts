@@ -92,8 +92,11 @@ export class SftpUpload extends SftpTransfer {
     const { allowOverwrite, mayRiskOld } = this.order;
     await this.withLocalFile(sourcePath, 'r', async (file) => {
       const requireUnchanged = await this.watch(sourcePath, file.size);
-      const part = this.partFrom(sourcePath, localMetadata(await lstat(systemPath(sourcePath))));
-      const content = (await this.smallContentOf(file, sourcePath)) ?? this.contentOf(file, { part });
+      const source = await lstat(systemPath(sourcePath));
+      const part = this.partFrom(sourcePath, localMetadata(source));
+      const modified = Math.floor(source.mtimeMs / 1000);
+      const small = await this.smallContentOf(file, sourcePath);
+      const content = small ? { ...small, modified } : this.contentOf(file, { part, modified });
       const beforeChange = async (arrived: string) => {
         await requireUnchanged(arrived);
         await this.checkTarget();
@@ -102,6 +105,8 @@ export class SftpUpload extends SftpTransfer {
       const isReplaced = await putAt(this.files, session, putTarget, content, options);
       // A new file was compared before it got its name.
       if (!isReplaced) return;
+      // A small file was copied into the old one, which then has the time of the copy.
+      await this.files.setTime(putTarget.path, modified);
       // Some servers take everything and keep less. A longer file is no failure: somebody has added to it
       // since.
       const { size, hasSize } = await this.files.stat(putTarget.path);
