@@ -214,6 +214,10 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await page.getByText('已移动 1 项').waitFor();
     await row('empty me not.txt').waitFor();
     expect(readdirSync(join(server.home, 'site')).toSorted()).toEqual(['index.html', 'later.txt']);
+    // What has the old name later isn't what was cut.
+    await pane()
+      .getByRole('button', { name: label('word.paste'), disabled: true })
+      .waitFor();
   });
 
   test('typed text outlives a lost session, and no close takes it along unasked', async () => {
@@ -540,7 +544,10 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await press('Control+s');
     await notice().getByText('此文本来自另一台服务器').waitFor();
     await row('notes.txt').click();
-    const question = dialog(label('dialog.tips')).getByText(join(server.home, 'cut/notes.txt'));
+    // The file that could be moved isn't meant any more.
+    const question = dialog(label('dialog.tips')).getByText(join(server.home, 'cut/notes.txt'), {
+      exact: true,
+    });
     await press('Control+v');
     await question.waitFor();
     await dialog(label('dialog.tips'))

@@ -50,7 +50,8 @@ export function useRemoteWork(stopOnServer: (workId: string) => unknown) {
     }
   }
 
-  async function runEach<Item>({ items, nameOf, call, texts }: Batch<Item>): Promise<void> {
+  /** Gives the items that couldn't be changed. */
+  async function runEach<Item>({ items, nameOf, call, texts }: Batch<Item>): Promise<Item[]> {
     const stopped = { ok: false, error: t('state.stopped') } as const;
     const all = await run(texts.running, (id, stop) => {
       const callUnlessStopped = async (item: Item) => {
@@ -65,6 +66,7 @@ export function useRemoteWork(stopOnServer: (workId: string) => unknown) {
     else if (failed.some(({ error }) => error !== stopped.error)) results.value = all;
     else showErrorToast(t('extra.files.stoppedAfter', { done, count }));
     changes.value += 1;
+    return items.filter((_, at) => all[at]?.result === 0);
   }
 
   return {

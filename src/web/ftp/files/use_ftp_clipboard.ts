@@ -11,10 +11,22 @@ import { showSuccessToast } from '../../widgets/toasts';
 export function useFtpClipboard(
   sessionId: Readonly<Ref<string>>,
   folder: RemoteFolder,
-  move: (paths: string[], directory: string) => Promise<unknown>,
+  /** Gives the paths that couldn't be moved. */
+  move: (paths: string[], directory: string) => Promise<string[]>,
 ): RemoteClipboard {
   const cutPaths = ref<string[]>([]);
   let cutOn: string | undefined;
+
+  /** Gives the paths that are still where they were. */
+  async function moveHere(paths: string[]): Promise<string[]> {
+    const { value: id } = sessionId;
+    const directory = folder.listed.value.path;
+    const server = await answerOf(window.ftpOperator.serverOf(id));
+    if (server === undefined) return paths;
+    const question = { txt: t('ftp.content.pasteElsewhere'), txt1: paths.join('\n') };
+    if (server !== cutOn && !(await askToConfirm(question))) return paths;
+    return isSameSession(id, sessionId.value) ? move(paths, directory) : paths;
+  }
 
   return {
     async cut(paths) {
@@ -31,14 +43,12 @@ export function useFtpClipboard(
     async paste() {
       // Somebody who pastes while a folder is loading means that folder.
       await until(() => !folder.isLoading.value || !sessionId.value).toBe(true);
-      const { value: id } = sessionId;
-      if (!id) return;
-      const [directory, paths] = [folder.listed.value.path, cutPaths.value];
-      const server = await answerOf(window.ftpOperator.serverOf(id));
-      if (server === undefined) return;
-      const question = { txt: t('ftp.content.pasteElsewhere'), txt1: paths.join('\n') };
-      if (server !== cutOn && !(await askToConfirm(question))) return;
-      if (isSameSession(id, sessionId.value)) await move(paths, directory);
+      const { value: paths } = cutPaths;
+      if (!sessionId.value || paths.length === 0) return;
+      // The paths are forgotten at once: somebody may paste again meanwhile, or put new files in their place.
+      cutPaths.value = [];
+      const left = await moveHere(paths);
+      if (cutPaths.value.length === 0) cutPaths.value = left;
     },
   };
 }
