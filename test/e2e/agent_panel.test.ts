@@ -141,6 +141,16 @@ test('the next task acts on the server on screen, until the person decides other
   await isShown('web');
   await open('mail');
   await isShown('mail');
+  // What is written for one server isn't for the next one that is looked at, nor after a look at another conversation.
+  await task().fill('delete old logs');
+  await page.locator('#kv-header .tab-card', { hasText: 'web' }).click();
+  await button('改为操作 web').waitFor();
+  await button(label('aiAgentPanel.newConversation')).click();
+  await isShown('mail');
+  await task().fill('');
+  await isShown('web');
+  await open('mail');
+  await isShown('mail');
   await button(label('aiAgentPanel.clearSelection')).click();
   await isShown('选择资源');
   await button('FTP').click();

@@ -50,6 +50,8 @@ export function newAgentState() {
      * uses the connection on screen, and any other one what its last task had.
      */
     resourceSelectionSource: 'auto' as 'auto' | 'manual' | 'cleared',
+    /** What the task acts on that is written for a new conversation and not sent yet. */
+    writtenFor: undefined as { refs: AgentResourceRef[]; source: 'auto' | 'manual' | 'cleared' } | undefined,
     /** The key of the connection that was last on screen. */
     workedOnKey: '',
 
