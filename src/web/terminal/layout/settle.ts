@@ -29,6 +29,15 @@ export async function resumeTab(tabId: string): Promise<void> {
   if (isAwaited()) focusedPane(tabId)?.focus();
 }
 
+/**
+ * Like `settleTab`, after the person has closed something in front of this tab. If they have typed since, they typed
+ * for what has gone, and go on in the focused pane unless something else has the keys.
+ */
+export async function settleClosed(tabId: string): Promise<void> {
+  await refitTab(tabId);
+  if (isAwaited() || document.activeElement === document.body) focusedPane(tabId)?.focusLatest();
+}
+
 const focusedPane = (tabId: string) => getPane(usePaneLayoutTree().getFocusedPane(tabId));
 
 /**
