@@ -138,8 +138,16 @@ test('a refused login asks for another one, and takes no key for it until it is 
   await form.waitFor();
   await page.keyboard.type('ls -la\n');
   expect(await password.inputValue()).toBe(PASSWORD);
-  await form.getByRole('button', { name: label('word.cancel') }).click();
+  // Without an answer the refused tab goes. A command for it doesn't run in the one behind it.
+  received = '';
+  await page.keyboard.press('Control+F6');
+  await page.keyboard.press('Escape');
+  await paneWith('ready>').waitFor();
   await form.waitFor({ state: 'hidden' });
+  await page.keyboard.type('rm -r cache\n');
+  await paneWith('ready>').click();
+  await page.keyboard.type('ls\n');
+  await expect.poll(() => received).toBe('ls\r');
 
   answer = await openRefused();
   await card('工作机').click();
@@ -421,6 +429,18 @@ test('what closes late on a slow server leaves the keys where the person has gon
   line.rest(false);
   await tab('two.txt').waitFor({ state: 'detached' });
   await run('echo typed-$((6*7))', 'typed-42');
+
+  // Whoever goes on typing while a terminal closes has the keys in the one that stays.
+  await page.keyboard.press('Control+Shift+D');
+  await expect.poll(() => paneWith('tester$').count()).toBe(2);
+  line.rest(true);
+  await page.keyboard.press('Control+Shift+W');
+  await page.keyboard.type('half a line');
+  line.rest(false);
+  await expect.poll(() => paneWith('tester$').count()).toBe(1);
+  await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' });
+  await letTimePass(page);
+  await run('echo stayed-$((6*7))', 'stayed-42');
 
   await page.keyboard.press('Control+Shift+D');
   await expect.poll(() => paneWith('tester$').count()).toBe(2);
