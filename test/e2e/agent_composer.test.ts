@@ -179,7 +179,7 @@ test('a task goes to the provider and the model that were chosen, after a new st
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
-  await expect.poll(focused).toMatch(/^Office ·\slarge$/);
+  await expect.poll(() => picker.textContent()).toMatch(/^Office ·\slarge$/);
   expect(await asks('ask the large one')).toEqual(['large', 'Bearer office key']);
   await page.reload();
   await openPanel();
@@ -188,8 +188,7 @@ test('a task goes to the provider and the model that were chosen, after a new st
   await picker.click();
   await option('Scripted').click();
   await option('claude-opus-4-5').click();
-  // The keys come back from the menu, and would leave the text that is typed meanwhile.
-  await expect.poll(focused).toMatch(/^Scripted ·\s/);
+  await expect.poll(() => picker.textContent()).toMatch(/^Scripted ·\s/);
   expect(await asks('ask the first one')).toEqual(['claude-opus-4-5', undefined]);
 });
 

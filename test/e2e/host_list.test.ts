@@ -203,7 +203,6 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await results.getByText('db-4').waitFor();
   await press('Escape');
   await shows('机房 db-1 db-4 办公室');
-  await page.locator('[role=tree]:focus').waitFor();
   database.exec('DROP TRIGGER keep');
   database.close();
 
@@ -212,9 +211,10 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await shows('机房 db-1 办公室');
 
   // The keys go on where a row has gone.
-  await row('db-1').click({ button: 'right' });
-  await page.getByRole('menuitem', { name: label('word.delete') }).click();
-  await page.getByRole('button', { name: label('word.deleteServer') }).click();
+  await row('db-1').click();
+  await program.display.run('xdotool', 'key', 'shift+F10');
+  await page.getByRole('menuitem', { name: label('word.delete') }).press('Enter');
+  await page.getByRole('button', { name: label('word.deleteServer') }).press('Enter');
   await shows('机房 办公室');
   await page.getByRole('tree').and(page.locator(':focus')).waitFor();
   await press('Control+Shift+ArrowUp');

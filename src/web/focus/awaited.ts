@@ -21,6 +21,8 @@ let lastAct: PersonAct | undefined;
 let acts = 0;
 /** Whether the present change of the page was not asked for, or came too late. */
 let isUnasked = false;
+/** The place that has the keys only until something appears that the last press has asked for. */
+let lentTo: Element | undefined;
 
 /** Call this when the person has asked for something outside the page, such as at the window's frame. */
 export function noteRequest(): void {
@@ -30,6 +32,7 @@ export function noteRequest(): void {
 export function noteAct(act: PersonAct, target?: EventTarget | null): void {
   lastAct = act;
   isUnasked = false;
+  lentTo = undefined;
   if (!(target instanceof Element && target.closest('[role=dialog]'))) acts += 1;
 }
 
@@ -39,6 +42,15 @@ export function noteAct(act: PersonAct, target?: EventTarget | null): void {
  */
 export function noteIdlePress(): void {
   lastAct = 'press';
+}
+
+/**
+ * Gives the keys back to where the person worked before a press with the mouse. Whatever the press has asked for can
+ * still take them there.
+ */
+export function lendKeys(place: HTMLElement | undefined): void {
+  place?.focus({ preventScroll: true });
+  lentTo = place;
 }
 
 /** Whether what appears now, or comes back, answers the person's last press. */
@@ -94,7 +106,8 @@ export function mayTakeFocus(own?: string): boolean {
   const { activeElement } = document;
   // An open menu would close if its button lost the focus.
   if (activeElement?.closest(ANSWERS)) return false;
-  const isElsewhere = isEditableTarget(activeElement) && !(own && activeElement?.closest(own));
+  const isOwn = activeElement === lentTo || (own && activeElement?.closest(own));
+  const isElsewhere = isEditableTarget(activeElement) && !isOwn;
   return isAwaited() && !isElsewhere;
 }
 

@@ -5,7 +5,7 @@ import { noteAct, noteIdlePress, type PersonAct } from './awaited';
 import { GLANCE } from './glance';
 
 /** Keys with which a person looks around, without asking for anything yet. */
-const MOVES = new Set([
+export const MOVES = new Set([
   'Tab',
   'F6',
   'ArrowUp',
@@ -94,10 +94,11 @@ function isTypedBlind({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent):
   return true;
 }
 
-const isShell = (target: EventTarget | null) =>
+export const isShell = (target: EventTarget | null) =>
   target instanceof Element && target.closest('.xterm') !== null;
 
-function isText(target: EventTarget | null): boolean {
+/** Whether letters that are typed here become text. */
+export function isText(target: EventTarget | null): boolean {
   const isChoice =
     target instanceof HTMLInputElement && target.matches('[readonly], [type=checkbox], [type=radio]');
   return isEditableTarget(target) && !isChoice;

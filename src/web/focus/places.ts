@@ -2,12 +2,19 @@ import { useEventListener, useMutationObserver } from '@vueuse/core';
 import { nextTick } from 'vue';
 import { isEditableTarget } from '../widgets/key_events';
 import { isAwaited } from './awaited';
+import { isShell, isText } from './person_acts';
 import { canTakeFocus, isShown } from './shown';
 
 /** How many places are kept. More never disappear at once. */
 const MAX_PLACES = 50;
 
-/** The elements that have had the focus, the latest last. */
+/** Lists whose rows take the focus. */
+const LISTS = '[role=grid], [role=listbox]';
+
+/**
+ * The elements that have had the focus, the latest last. Before a row comes its list, which is still there when the
+ * row has gone.
+ */
 let places: WeakRef<HTMLElement>[] = [];
 /** The screen marked `data-home` in which each of these elements was. */
 const homes = new WeakMap<HTMLElement, HTMLElement>();
@@ -20,8 +27,10 @@ export function usePlacesOfFocus(): void {
   useEventListener(document, 'focusin', ({ target }) => {
     // After a dialog, the component kit focuses the page itself if the earlier element can't take the focus.
     if (!(target instanceof HTMLElement) || target === document.body) return;
-    const others = places.filter((place) => place.deref() && place.deref() !== target);
-    places = [...others.slice(1 - MAX_PLACES), new WeakRef(target)];
+    const list = target.closest<HTMLElement>(LISTS);
+    const latest = list && list !== target ? [list, target] : [target];
+    const others = places.filter((place) => !latest.includes(place.deref() ?? target));
+    places = [...others, ...latest.map((place) => new WeakRef(place))].slice(-MAX_PLACES);
     const home = target.closest<HTMLElement>('[data-home]');
     if (home) homes.set(target, home);
   });
@@ -79,13 +88,28 @@ export async function giveFocusBack(): Promise<void> {
 export function latestPlace(): HTMLElement | undefined {
   let home: HTMLElement | undefined;
   for (const place of places.toReversed()) {
-    const element = place.deref();
+    const element = entryOf(place.deref());
     if (canTakeFocus(element)) return home?.contains(element) === false ? home : element;
     const itsHome = element && homes.get(element);
     if (!home && canTakeFocus(itsHome)) home = itsHome;
   }
   return home;
 }
+
+/** Where the focus goes for a place. In a list, that is the row that the Tab key would reach. */
+function entryOf(place: HTMLElement | undefined): HTMLElement | undefined {
+  const row = place?.matches(LISTS) && place.querySelector<HTMLElement>('[data-row-key][tabindex="0"]');
+  return row || place;
+}
+
+/** Where the person worked last: in a terminal, a text, a field or a list of files. */
+export function latestWork(): HTMLElement | undefined {
+  const works = places.flatMap((place) => entryOf(place.deref()) ?? []).filter(isWork);
+  // Another tab or screen may have come in place of a terminal. It takes the focus itself.
+  return works.findLast((element) => isShell(element) || canTakeFocus(element));
+}
+
+const isWork = (element: HTMLElement) => isText(element) || element.closest(LISTS) !== null;
 
 /**
  * Gives the focus back to a text editor that is on screen again. `own` is a selector for its elements. False

@@ -1,4 +1,5 @@
 import { useDialogFocus } from './dialog_focus';
+import { useMousePresses } from './mouse_presses';
 import { usePersonActs } from './person_acts';
 import { usePlacesOfFocus } from './places';
 
@@ -7,4 +8,5 @@ export function useFocusRules(): void {
   usePersonActs();
   usePlacesOfFocus();
   useDialogFocus();
+  useMousePresses();
 }

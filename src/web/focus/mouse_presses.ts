@@ -1,0 +1,89 @@
+import { useEventListener } from '@vueuse/core';
+import { lendKeys } from './awaited';
+import { MOVES } from './person_acts';
+import { latestWork } from './places';
+import { canTakeFocus } from './shown';
+
+/** What a blank or Enter would press. */
+const PRESSABLE =
+  'button, a, [role=button], [role=tab], [role=tree], [role=radio], [role=switch], [role=combobox][readonly], [type=checkbox], [type=radio]';
+/** What opens there has the keys until it closes. */
+const PASSING = '[role=dialog], [role=menu], [popover], .el-popper';
+
+/**
+ * For the page's frame: the mouse only points. Whoever presses a button with it types on where they worked before,
+ * or the next blank would press the button again. Only whoever has come there by keys stays.
+ */
+export function useMousePresses(): void {
+  /** What the mouse has pressed, and no key has led to since. */
+  const pressed = new WeakSet<Element>();
+  let isDown = false;
+  let isMoving = false;
+
+  function leaveSoon(): void {
+    // After all that the press has opened or closed.
+    setTimeout(() => {
+      const { activeElement } = document;
+      if (isDown || !activeElement || !pressed.has(activeElement) || isInUse(activeElement)) return;
+      lendKeys(workBeside(activeElement));
+    });
+  }
+
+  const capture = { capture: true };
+  // A menu keeps clicks to itself, but not from here.
+  useEventListener(
+    window,
+    'pointerdown',
+    ({ target, button }) => {
+      isDown = true;
+      isMoving = false;
+      const hit = pressedAt(target);
+      // From a row that was chosen the keys go on.
+      if (hit?.matches('[role=tree]') && button === 0) pressed.delete(hit);
+      else if (hit) pressed.add(hit);
+    },
+    capture,
+  );
+  // A press that becomes a drag ends without a click.
+  useEventListener(
+    window,
+    ['pointerup', 'pointercancel', 'dragend'],
+    () => {
+      isDown = false;
+      leaveSoon();
+    },
+    capture,
+  );
+  useEventListener(
+    window,
+    'keydown',
+    ({ key }) => {
+      isMoving = MOVES.has(key);
+    },
+    capture,
+  );
+  useEventListener(window, 'focusin', ({ target }) => {
+    if (!(target instanceof Element) || !pressed.has(target)) return;
+    if (isMoving) pressed.delete(target);
+    else leaveSoon();
+  });
+}
+
+function pressedAt(target: EventTarget | null): Element | undefined {
+  if (!(target instanceof Element)) return undefined;
+  return target.closest(PRESSABLE) ?? target.closest('label')?.control ?? undefined;
+}
+
+/** Whether the keys belong where the press has led: to an open menu or dialog, or to boxes that are being ticked. */
+function isInUse(element: Element): boolean {
+  return (
+    element.closest(PASSING) !== null ||
+    element.matches('[aria-haspopup][aria-expanded=true], [aria-multiselectable=true]')
+  );
+}
+
+/** Beside the field for a task, whatever is pressed is about the task. */
+function workBeside(element: Element): HTMLElement | undefined {
+  const field = element.closest('aside, main')?.querySelector<HTMLElement>('[data-task-text]') ?? undefined;
+  return canTakeFocus(field) ? field : latestWork();
+}
