@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { openFileSession, trustedOptions } from '../../../test/peers/file_session';
@@ -122,6 +122,25 @@ describe('a command', () => {
       expect([note('cleaned'), note('next'), note('further')]).toEqual([true, false, false]);
       await login.run('rm cleaned');
     }
+  });
+
+  test('that heeds no request to end is known to be over, also where each process starts late', async () => {
+    const at = (name: string) => join(server.home, name);
+    mkdirSync(at('tools'));
+    writeFileSync(at('tools/sleep'), '#!/bin/sh\n/bin/sleep 0.05\nexec /bin/sleep "$@"\n', { mode: 0o755 });
+    writeFileSync(at('.bashrc'), 'PATH=~/tools:$PATH\n');
+    const sleep = longSleep();
+    const stop = new AbortController();
+    const script = `trap '' TERM; ${sleep}`;
+    const limits = { timeoutMs: 60_000, signal: stop.signal };
+    const ended = [login.run(script, limits), login.begin('late', script, limits)].map((command) =>
+      expect(command).rejects.toMatchObject({ code: 'COMMAND_STOPPED' }),
+    );
+    await until(() => expect(commandsWith(sleep)).toHaveLength(2));
+    stop.abort();
+    await Promise.all(ended);
+    expect(commandsWith(sleep)).toEqual([]);
+    rmSync(at('.bashrc'));
   });
 
   test.each<[string, CommandOptions, Partial<CommandResult>]>([

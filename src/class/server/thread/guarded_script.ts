@@ -4,6 +4,15 @@ import { shellWord } from '../shell_word';
 export const ASK_LIMIT_MS = 5000;
 
 /**
+ * Puts the time into $now, in tenths of a second. Pauses can't be counted in its place: a busy server may take longer to
+ * start `sleep` than that sleeps. Only where there is no clock to read does $now grow by $1, the length of the pause.
+ */
+const TELL_TIME = `tell_time() {
+read -r now rest </proc/uptime && now=\${now%?} && now=\${now%.*}\${now#*.} || now=$((now + $1))
+}
+tell_time 0`;
+
+/**
  * Ends the shell $top with all processes that have come of it, also those with a process group of their own,
  * as `timeout` gives its command. Each of them is halted before it is asked to end, or a shell would go on
  * with its next line. The shell itself stays halted until the others have gone: its end is the sign that
@@ -34,7 +43,8 @@ kill -STOP $top
 hold
 asked=\${family#" $top "}
 [ -z "$asked" ] || { kill -TERM $asked; kill -CONT $asked; }
-tries=${ASK_LIMIT_MS / 100}
+${TELL_TIME}
+end=$((now + ${ASK_LIMIT_MS / 100}))
 while :; do
 left=
 for one in $all; do
@@ -42,9 +52,8 @@ read -r line <"/proc/\${one%/*}/stat" || continue
 set -- \${line%% *} \${line##*) }
 [ "$2" = Z ] || [ "\${21}" != "\${one#*/}" ] || left="$left$1 "
 done
-[ -n "$left" ] && [ $tries -gt 0 ] || break
-tries=$((tries - 1))
-sleep 0.1 || { sleep 1; tries=$((tries - 9)); }
+[ -n "$left" ] && [ $now -lt $end ] || break
+if sleep 0.1; then tell_time 1; else sleep 1; tell_time 10; fi
 done
 [ -z "$left" ] || kill -STOP $left
 hold
@@ -73,11 +82,12 @@ const foundAgain = (shell: string) => {
  * Waits for the end of a shell, and succeeds when it is still at work after so many seconds. `shell` is the
  * text that the shell has printed behind its mark.
  */
-export const untilOverScript = (shell: string, seconds: number) => `tries=${seconds}
+export const untilOverScript = (shell: string, seconds: number) => `${TELL_TIME}
+end=$((now + ${seconds * 10}))
 while ${foundAgain(shell)}; do
-[ $tries -gt 0 ] || exit 0
-tries=$((tries - 1))
+[ $now -lt $end ] || exit 0
 sleep 1
+tell_time 10
 done
 exit ${IS_OVER}`;
 export const IS_OVER = 3;
