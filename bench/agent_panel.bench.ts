@@ -8,10 +8,11 @@ import { AgentEventStore } from '../src/class/agent/records/event_store';
 import { insertRow } from '../src/class/database/rows';
 import { AgentConversation } from '../src/entity/agent_conversation';
 import { saveAgentWork } from '../test/e2e/agent_work';
-import { openDisplay, removeHome } from '../test/e2e/program';
+import { openDisplay } from '../test/e2e/program';
 import { openHandles } from '../test/peers/handles';
 import { improvise, type ModelQuestion, ModelService } from '../test/peers/model_service';
 import { accessByKey, startSshServer } from '../test/peers/sshd';
+import { removeFolder } from '../test/remove_folder';
 import { startMeasuredProgram } from './measured_program';
 import { compare, compareSlowest, median } from './report';
 
@@ -73,7 +74,7 @@ await program.stop();
 await server.stop();
 model.close();
 display.close();
-removeHome(home);
+removeFolder(home);
 
 function writeHistory(folder: string): void {
   mkdirSync(folder, { recursive: true });

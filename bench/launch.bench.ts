@@ -2,7 +2,7 @@
 // browser on an empty page.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -11,6 +11,7 @@ import { WebSocket } from 'ws';
 import { findBrowser } from '../src/shell/browser/find_browser';
 import { openDisplay } from '../test/e2e/program';
 import { freePort } from '../test/peers/free_port';
+import { removeFolder } from '../test/remove_folder';
 import { compare } from './report';
 
 const ROUNDS = 7;
@@ -49,7 +50,7 @@ for (let round = 0; round <= ROUNDS; round++) {
 }
 empty.close();
 display.close();
-rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+removeFolder(folder);
 compare('Launch to a usable window, beside the bare browser', usable, bare, 1.35);
 compare('Launch to the first terminal, beside the bare browser', terminal, bare, 2);
 

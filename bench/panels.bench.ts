@@ -1,12 +1,13 @@
 // A panel's web console beside the bare browser, and what it costs to watch ten panels.
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { findBrowser } from '../src/shell/browser/find_browser';
 import { label } from '../test/e2e/label';
 import { startPanel, type TestPanel } from '../test/peers/panel';
+import { removeFolder } from '../test/remove_folder';
 import { startMeasuredProgram } from './measured_program';
 import { compare } from './report';
 
@@ -115,7 +116,7 @@ async function timeBareBrowser(panel: TestPanel): Promise<number[]> {
   const times = await readTimes(panel);
   browser.kill();
   await wait(1000);
-  rmSync(profile, { recursive: true, force: true, maxRetries: 10 });
+  removeFolder(profile);
   return times;
 }
 

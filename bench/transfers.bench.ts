@@ -9,8 +9,8 @@ import { newTask } from '../src/class/transfer/new_task';
 import type { TransferTask, TransferTaskDto } from '../src/class/transfer/types';
 import { common } from '../src/common/common';
 import type { Shell } from '../src/shell/types';
-import { removeHome } from '../test/e2e/program';
 import { accessByKey, PROMPT, startSshServer } from '../test/peers/sshd';
+import { removeFolder } from '../test/remove_folder';
 import { startMeasuredProgram } from './measured_program';
 import { compareSlowest } from './report';
 import { openTypedPane } from './typed_pane';
@@ -54,7 +54,7 @@ for (let round = 0; round < ROUNDS; round++) {
 compareSlowest('typed key beside five uploads and 7 MB of history', busy, quiet, 'at most 30 ms more');
 await program.stop();
 await server.stop();
-removeHome(home);
+removeFolder(home);
 
 /** As the program would have left it. */
 function fillHistory(userData: string): void {

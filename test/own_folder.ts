@@ -2,9 +2,10 @@
  * Gives a run a temporary folder of its own, which goes with all that killed programs have left in it. As in the
  * system's, every user can make files there: some tests start programs as somebody else.
  */
-import { chmodSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readdirSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import { removeFolder } from './remove_folder';
 
 const OPEN_TO_ALL = 0o1777;
 const MAY_ENTER = 0o001;
@@ -38,8 +39,7 @@ function isLeft(name: string): boolean {
 
 function remove(folder: string): void {
   try {
-    // A browser that was just killed still writes for a moment.
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+    removeFolder(folder);
   } catch (error) {
     // Something may still be mounted there.
     console.error(error);

@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { RecordingShell } from '../../test/peers/recording_shell';
 import { until } from '../../test/peers/until';
+import { removeFolder } from '../../test/remove_folder';
 import { buildSettings } from '../common/build_settings';
 import { common } from '../common/common';
 import { Refusal } from '../common/errors';
@@ -47,7 +48,7 @@ afterEach(() => {
   for (const signOff of domains.splice(0)) signOff();
   common.mainWindow = null;
   noteQuit(false);
-  rmSync(userData, { recursive: true });
+  removeFolder(userData);
 });
 
 test('a domain that fails at start costs only itself', async () => {

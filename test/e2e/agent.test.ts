@@ -23,9 +23,10 @@ import { canHaveOwnUser, ownUser } from '../peers/own_users';
 import { commandsWith, longSleep } from '../peers/processes';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
+import { removeFolder } from '../remove_folder';
 import { saveAgentWork } from './agent_work';
 import { label } from './label';
-import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
+import { type Display, openDisplay, type Program, startProgram } from './program';
 
 const SECRET = 'hunter2-QfWx';
 
@@ -48,7 +49,7 @@ afterAll(async () => {
   await server.stop();
   model.close();
   display.close();
-  removeHome(home);
+  removeFolder(home);
 });
 afterEach(() => {
   model.script.length = 0;

@@ -11,10 +11,11 @@ import { openHandles } from '../peers/handles';
 import { improvise, ModelService } from '../peers/model_service';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
+import { removeFolder } from '../remove_folder';
 import { findBarriers } from './accessibility';
 import { saveAgentWork } from './agent_work';
 import { label } from './label';
-import { openDisplay, type Program, removeHome, startProgram } from './program';
+import { openDisplay, type Program, startProgram } from './program';
 
 /** More than the list reads at once. */
 const CONVERSATIONS = 150;
@@ -44,7 +45,7 @@ afterAll(async () => {
   await server.stop();
   model.close();
   display.close();
-  removeHome(home);
+  removeFolder(home);
 });
 
 function makeHistory(folder: string): void {

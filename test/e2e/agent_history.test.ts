@@ -7,7 +7,8 @@ import { agentDatabase, withAgentTransaction } from '../../src/class/agent/recor
 import { insertRow } from '../../src/class/database/rows';
 import { AgentConversation, AgentRun, AgentRunEvent } from '../../src/entity/agent_conversation';
 import { openHandles } from '../peers/handles';
-import { type Display, openDisplay, removeHome, startProgram } from './program';
+import { removeFolder } from '../remove_folder';
+import { type Display, openDisplay, startProgram } from './program';
 
 let display: Display;
 let home: string;
@@ -20,7 +21,7 @@ beforeAll(async () => {
 });
 afterAll(() => {
   display.close();
-  removeHome(home);
+  removeFolder(home);
 });
 
 /** Five conversations with an ended run and an event each; the event of the first one is from long ago. */

@@ -14,9 +14,10 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { improvise, type ModelQuestion, ModelService, type ModelToolCall } from '../peers/model_service';
 import { commandsWith, longSleep } from '../peers/processes';
 import { until } from '../peers/until';
+import { removeFolder } from '../remove_folder';
 import { saveAgentWork } from './agent_work';
 import { label } from './label';
-import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
+import { type Display, openDisplay, type Program, startProgram } from './program';
 
 const SECRET = 'hunter2-QfWx';
 
@@ -38,7 +39,7 @@ afterAll(async () => {
   await program.stop();
   display.close();
   model.close();
-  removeHome(home);
+  removeFolder(home);
 });
 
 const button = (name: string | RegExp) => program.page.getByRole('button', { name, exact: true });

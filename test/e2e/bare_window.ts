@@ -10,7 +10,8 @@ import { installBridge, pageObjects } from '../../src/shell/browser/first_page';
 import { launchBrowser, takePage } from '../../src/shell/browser/launch';
 import { PageSocket } from '../../src/shell/browser/page_socket';
 import type { DevToolsSession } from '../../src/shell/browser/pipe';
-import { type Display, openDisplay, removeHome } from './program';
+import { removeFolder } from '../remove_folder';
+import { type Display, openDisplay } from './program';
 
 export interface BareWindow {
   display: Display;
@@ -71,7 +72,7 @@ export async function openBareWindow(
       await browser.pipe.endBrowser();
       server.close();
       display.close();
-      removeHome(profile);
+      removeFolder(profile);
     },
   };
 }

@@ -19,10 +19,11 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { signedText } from '../../src/class/app_update/feed';
 import { CloudService } from '../peers/cloud_service';
 import { freePort } from '../peers/free_port';
+import { removeFolder } from '../remove_folder';
 import { findBarriers } from './accessibility';
 import { answerDialog } from './desktop_dialog';
 import { label } from './label';
-import { type Display, nextPage, openDisplay, type Program, removeHome, startProgram } from './program';
+import { type Display, nextPage, openDisplay, type Program, startProgram } from './program';
 
 const project = resolve(import.meta.dirname, '../..');
 const [, built = ''] = readFileSync(join(project, 'dist/current'), 'utf8').split('\n');
@@ -40,7 +41,7 @@ beforeEach(() => {
   makeCopy(copy, '1', '3.2.0');
   return () => {
     endRuns();
-    removeHome(home);
+    removeFolder(home);
   };
 });
 afterAll(() => display.close());

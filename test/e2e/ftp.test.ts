@@ -18,12 +18,13 @@ import { ownUser } from '../peers/own_users';
 import { type SlowLine, startSlowLine } from '../peers/slow_line';
 import { until } from '../peers/until';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../peers/vsftpd';
+import { removeFolder } from '../remove_folder';
 import { findBarriers } from './accessibility';
 import { answerFileDialogs } from './desktop_dialog';
 import { dropFromDesktop } from './desktop_drop';
 import { fileRow } from './file_row';
 import { label } from './label';
-import { type Program, removeHome, startProgram } from './program';
+import { type Program, startProgram } from './program';
 
 const LINE_SPEED = 10_000_000;
 
@@ -53,7 +54,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
   afterAll(async () => {
     line.close();
     await Promise.all([program.stop(), server.stop()]);
-    removeHome(folder);
+    removeFolder(folder);
   });
 
   const pane = () => page.locator('.ftp-file-browser:visible');

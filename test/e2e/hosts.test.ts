@@ -2,8 +2,9 @@ import { mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { removeFolder } from '../remove_folder';
 import { answerFileDialogs } from './desktop_dialog';
-import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
+import { type Display, openDisplay, type Program, startProgram } from './program';
 
 let display: Display;
 let folder: string;
@@ -13,7 +14,7 @@ beforeAll(async () => {
 });
 afterAll(() => {
   display.close();
-  removeHome(folder);
+  removeFolder(folder);
 });
 
 /** Each name is an installation with its own data folder. */

@@ -8,9 +8,10 @@ import { commandsWith, longSleep } from '../peers/processes';
 import { type SlowLine, startSlowLine } from '../peers/slow_line';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
+import { removeFolder } from '../remove_folder';
 import { saveAgentWork } from './agent_work';
 import { label } from './label';
-import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
+import { type Display, openDisplay, type Program, startProgram } from './program';
 
 const model = new ModelService();
 const home = mkdtempSync(join(tmpdir(), 'kv-left-'));
@@ -31,7 +32,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await program.stop();
   display.close();
-  removeHome(home);
+  removeFolder(home);
   line.close();
   await server.stop();
   model.close();

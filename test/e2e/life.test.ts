@@ -20,8 +20,9 @@ import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { BrowserShell } from '../../src/shell/browser/shell';
 import { canMount, hungFolder, smallDisk } from '../peers/bad_disks';
+import { removeFolder } from '../remove_folder';
 import { answerDialog } from './desktop_dialog';
-import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
+import { type Display, openDisplay, type Program, startProgram } from './program';
 
 let display: Display;
 let home: string;
@@ -40,7 +41,7 @@ afterEach(() => {
       // It has just followed another one.
     }
   }
-  removeHome(home);
+  removeFolder(home);
 });
 afterAll(() => display.close());
 
@@ -231,7 +232,7 @@ describe('a program that runs', () => {
   });
   afterAll(async () => {
     await program.stop();
-    removeHome(own);
+    removeFolder(own);
   });
 
   test('gives none of its children the files that it was started with', () => {

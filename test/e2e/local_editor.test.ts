@@ -12,9 +12,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { canMount, smallDisk } from '../peers/bad_disks';
+import { removeFolder } from '../remove_folder';
 import { findBarriers } from './accessibility';
 import { label } from './label';
-import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
+import { type Display, openDisplay, type Program, startProgram } from './program';
 
 let display: Display;
 let home: string;
@@ -34,7 +35,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await program?.stop();
   display.close();
-  removeHome(home);
+  removeFolder(home);
 });
 
 const at = (name: string) => join(home, 'work', name);

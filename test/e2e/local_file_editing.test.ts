@@ -16,7 +16,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { LocalFilePreviewResult } from '../../src/types/local_file_editing';
 import type { ServiceResult } from '../../src/types/service_result';
-import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
+import { removeFolder } from '../remove_folder';
+import { type Display, openDisplay, type Program, startProgram } from './program';
 
 let display: Display;
 let home = '';
@@ -30,7 +31,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await program.stop();
   display.close();
-  removeHome(home);
+  removeFolder(home);
 });
 
 /** To root nothing is refused. */

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { LocalFileSearchEvent } from '../../src/types/local_file_search';
-import { type Program, removeHome, startProgram } from './program';
+import { removeFolder } from '../remove_folder';
+import { type Program, startProgram } from './program';
 
 let folder = '';
 let program: Program;
@@ -22,7 +23,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await program.stop();
-  removeHome(folder);
+  removeFolder(folder);
 });
 
 /** Reads a whole folder as the page does. */

@@ -17,8 +17,9 @@ import type {
 } from '../../src/types/local_transfer';
 import { PATIENCE_MS } from '../patience';
 import { until } from '../peers/until';
+import { removeFolder } from '../remove_folder';
 import { label } from './label';
-import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
+import { type Display, openDisplay, type Program, startProgram } from './program';
 
 let display: Display;
 let folder = '';
@@ -32,7 +33,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await program.stop();
   display.close();
-  removeHome(folder);
+  removeFolder(folder);
 });
 
 /** Copies or cuts, and pastes, as the page does. */

@@ -1,6 +1,6 @@
 /** Starts the real program for a test: its own display, home folder and data folder. */
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
@@ -8,6 +8,7 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { PROGRAM_TEXTS } from '../../src/rules/texts/program';
 import { PATIENCE_MS } from '../patience';
 import { freePort } from '../peers/free_port';
+import { removeFolder } from '../remove_folder';
 
 const root = resolve(import.meta.dirname, '../..');
 
@@ -143,7 +144,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
       }
     }
     if (!options.display) display.close();
-    if (!options.home) removeHome(home);
+    if (!options.home) removeFolder(home);
     if (refused.length > 0) throw new Error(`The page tried what it may not:\n${refused.join('\n')}`);
   };
 
@@ -221,20 +222,6 @@ export async function compose(page: Page, text: string): Promise<void> {
   const devtools = await page.context().newCDPSession(page);
   const end = text.length;
   await devtools.send('Input.imeSetComposition', { text, selectionStart: end, selectionEnd: end });
-}
-
-/** A browser that has just been told to end still writes to its profile for a moment. */
-export function removeHome(home: string): void {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      // Its own retries never look for new files.
-      rmSync(home, { recursive: true, force: true });
-      return;
-    } catch (error) {
-      if (attempt === 20) throw error;
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
-    }
-  }
 }
 
 async function connect(port: number): Promise<Browser> {

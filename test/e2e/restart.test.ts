@@ -3,9 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
+import { removeFolder } from '../remove_folder';
 import { findBarriers } from './accessibility';
 import { englishLabel, label } from './label';
-import { type Program, removeHome, startProgram } from './program';
+import { type Program, startProgram } from './program';
 
 const home = mkdtempSync(join(tmpdir(), 'kv-restart-'));
 /** Without a session bus, the desktop has no tray. */
@@ -14,7 +15,7 @@ let program: Program | undefined;
 let page: Page;
 afterAll(async () => {
   await program?.stop();
-  removeHome(home);
+  removeFolder(home);
 });
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });

@@ -3,8 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { removeFolder } from '../remove_folder';
 import { label } from './label';
-import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
+import { type Display, openDisplay, type Program, startProgram } from './program';
 
 let display: Display;
 beforeAll(async () => {
@@ -16,7 +17,7 @@ let home: string;
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'kv-settings-'));
 });
-afterEach(() => removeHome(home));
+afterEach(() => removeFolder(home));
 
 /** Changes one setting after another until the program is killed; gives the last value that it confirmed. */
 async function killWhileChanging(program: Program, from: number): Promise<number> {

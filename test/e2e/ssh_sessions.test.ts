@@ -8,8 +8,9 @@ import type { SshEvent } from '../../src/types/ssh_event';
 import { startSocksProxy, type TestProxy } from '../peers/proxies';
 import { accessByKey, accessTo, PROMPT, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
+import { removeFolder } from '../remove_folder';
 import { label } from './label';
-import { type Program, removeHome, startProgram } from './program';
+import { type Program, startProgram } from './program';
 
 const home = mkdtempSync(join(tmpdir(), 'kv-sessions-'));
 let program: Program;
@@ -67,7 +68,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await Promise.all([program.stop(), server.stop(), asking.stop(), proxy.close()]);
-  removeHome(home);
+  removeFolder(home);
 });
 
 async function open(fields: HostAccess, kind: 'ssh' | 'sftp' | 'monitoring' = 'ssh'): Promise<string> {

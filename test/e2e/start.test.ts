@@ -6,8 +6,9 @@ import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CloudService } from '../peers/cloud_service';
+import { removeFolder } from '../remove_folder';
 import { label } from './label';
-import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
+import { type Display, openDisplay, type Program, startProgram } from './program';
 
 const run = promisify(execFile);
 
@@ -19,7 +20,7 @@ beforeAll(async () => {
 });
 afterAll(() => {
   display.close();
-  removeHome(home);
+  removeFolder(home);
 });
 
 async function quit(program: Program): Promise<void> {

@@ -5,9 +5,10 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { CloudService, PORTRAIT_WIDTH } from '../peers/cloud_service';
 import { PASSWORD, type Script, startScriptedServer } from '../peers/scripted_ssh';
 import { until } from '../peers/until';
+import { removeFolder } from '../remove_folder';
 import { findBarriers } from './accessibility';
 import { label } from './label';
-import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
+import { type Display, openDisplay, type Program, startProgram } from './program';
 
 const SECRET = 'a password that nobody may read';
 const homes = { office: '', laptop: '' };
@@ -35,7 +36,7 @@ afterAll(async () => {
   await Promise.all([office.stop(), laptop.stop()]);
   display.close();
   service.close();
-  for (const home of Object.values(homes)) removeHome(home);
+  for (const home of Object.values(homes)) removeFolder(home);
 });
 
 /** Takes over what others have sent, then sends what is new here. */

@@ -18,9 +18,10 @@ import type { TransferTaskDto } from '../../src/class/transfer/types';
 import { startSlowLine } from '../peers/slow_line';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
+import { removeFolder } from '../remove_folder';
 import { dropFromDesktop } from './desktop_drop';
 import { label } from './label';
-import { type Program, removeHome, startProgram } from './program';
+import { type Program, startProgram } from './program';
 import { sftpCalls } from './sftp_calls';
 
 const HOST_ID = '1';
@@ -42,7 +43,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await Promise.all([program.stop(), server.stop()]);
-  removeHome(home);
+  removeFolder(home);
 });
 
 const { told, given } = sftpCalls(() => program.page);

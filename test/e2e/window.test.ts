@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openDisplay, type Program, removeHome, startProgram } from './program';
+import { removeFolder } from '../remove_folder';
+import { openDisplay, type Program, startProgram } from './program';
 
 let program: Program;
 let windowId: string;
@@ -131,6 +132,6 @@ test('a window never outgrows its screen, and the next one opens where it was le
     await second.stop();
   } finally {
     display.close();
-    removeHome(home);
+    removeFolder(home);
   }
 });

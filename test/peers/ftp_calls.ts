@@ -1,5 +1,5 @@
 /** The calls of the FTP screen as a test makes them, and the end of all that they have opened. */
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest';
@@ -8,6 +8,7 @@ import { common } from '../../src/common/common';
 import { TRANSFER_ENTITIES } from '../../src/entity';
 import { FtpOperator } from '../../src/services/ftp';
 import type { ServiceResult } from '../../src/types/service_result';
+import { removeFolder } from '../remove_folder';
 import { type Handles, openHandles } from './handles';
 import { agreeing } from './person';
 
@@ -31,7 +32,7 @@ export function useFtp() {
   });
   afterAll(() => {
     transfers.$client.close();
-    rmSync(folder, { recursive: true });
+    removeFolder(folder);
   });
 
   async function given<T>(result: Promise<ServiceResult<T>>): Promise<T> {

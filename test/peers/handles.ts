@@ -1,5 +1,5 @@
 /** Opens what the domains of the main process share, in a folder of its own, for a test without a window. */
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { EventChannel, EventPayload } from '../../src/bridge/events';
@@ -10,6 +10,7 @@ import { common, requireHandle } from '../../src/common/common';
 import { APP_ENTITIES } from '../../src/entity';
 import { CloudSync } from '../../src/entity/cloud_sync';
 import type { Shell, ShellWindow } from '../../src/shell/types';
+import { removeFolder } from '../remove_folder';
 
 export interface Handles {
   userData: string;
@@ -57,7 +58,7 @@ export function openHandles(): Handles {
         transferDataSource: null,
         idGen: null,
       });
-      rmSync(userData, { recursive: true });
+      removeFolder(userData);
     },
   };
 }

@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type ModelQuestion, ModelService, type ScriptedAnswer } from '../../../../test/peers/model_service';
+import { removeFolder } from '../../../../test/remove_folder';
 import { readColumn } from '../../secrets/cipher';
 
 const PROGRAMS = 4;
@@ -88,7 +89,7 @@ test('killed at any moment, the program carries no command out twice, and goes o
     const isOpen = "status IN ('running', 'pending', 'waiting_approval')";
     expect(database.prepare(`SELECT * FROM agent_tool_calls WHERE ${isOpen}`).all()).toEqual([]);
     database.close();
-    rmSync(userData, { recursive: true });
+    removeFolder(userData);
   });
   await Promise.all(kills);
   const possible =

@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { expect, test } from 'vitest';
+import { removeFolder } from '../../../../test/remove_folder';
 import { readColumn } from '../../secrets/cipher';
 
 const PROGRAMS = 5;
@@ -54,7 +55,7 @@ test('killed at any moment, the program leaves sound records, and no call is eve
     mkdirSync(join(userData, 'db'));
     for (let kill = 0; kill < KILLS_EACH; kill++) await killWriter(userData);
     assertSound(userData);
-    rmSync(userData, { recursive: true });
+    removeFolder(userData);
   });
   await Promise.all(kills);
 });
