@@ -146,23 +146,87 @@ describe('a text', () => {
     expect((await pictureOf(0)).equals(await pictureOf(1))).toBe(false);
   });
 
-  test('a suggestion waits for Tab, while Enter begins a line', async () => {
-    await put('/a.txt', 'listen\n');
-    await edit('/a.txt');
+  test('holds what was typed into it, but for the indentation', async () => {
+    const cases = [
+      ['/nginx.conf', 'http {\nserver {\nlisten 80;\n}\n}\n'],
+      ['/app.js', 'function a() {\nif (b) {\nc("d");\n}\n}\n'],
+      ['/page.html', '<ul>\n<li>mine</li>\n</ul>\n'],
+      ['/README.md', '- one\n- two\n'],
+      ['/main.c', '/**\n* mine\n*/\n'],
+    ] as const;
+    for (const [path, text] of cases) {
+      await put(path, '');
+      await edit(path);
+      await page.keyboard.type(text);
+      await press('Control+s');
+      await expect.poll(async () => (await textOf(path))?.replaceAll(/^[ \t]+/gm, '')).toBe(text);
+    }
+    await put('/Makefile', '');
+    await edit('/Makefile');
+    await page.keyboard.type('all:\n');
+    await press('Tab');
+    await page.keyboard.type('make');
+    await press('Control+s');
+    await expect.poll(() => textOf('/Makefile')).toBe('all:\n\tmake');
+  });
+
+  test('the list of words takes no key until it is asked for', async () => {
+    await put('/hosts', '10.0.0.4 web1\n');
+    await edit('/hosts');
     const suggested = page.locator('.ace_autocomplete').filter({ visible: true });
-    await page.keyboard.type('lis');
+    await page.keyboard.type('10.0.0.5 web');
+    await suggested.waitFor();
+    await press('Tab');
+    await page.keyboard.type('web');
     await suggested.waitFor();
     await press('Enter');
-    await page.keyboard.type('lis');
+    await page.keyboard.type('web');
     await suggested.waitFor();
-    await press('Tab', 'Enter', 'Control+s');
-    await expect.poll(() => textOf('/a.txt')).toBe('listen\nlis\nlisten');
+    // Escape closes the list, and the next Tab still belongs to the text.
+    await press('Escape', 'Tab');
+    await page.keyboard.type('we');
+    await press('Control+Space');
+    await suggested.waitFor();
+    await press('Enter', 'Control+s');
+    await expect.poll(() => textOf('/hosts')).toBe('10.0.0.4 web1\n10.0.0.5 web    web\nweb web');
 
-    // They come a moment after the last key, when the person may be elsewhere.
-    await page.keyboard.type(' lis');
+    // The list comes a moment after the last key, when the person may be elsewhere.
+    await page.keyboard.type(' we');
     await page.focus('#editor-path');
     await page.evaluate(() => new Promise((passed) => setTimeout(passed, 500)));
     expect(await suggested.count()).toBe(0);
+  });
+
+  test('the key after an undo adds to what has come back', async () => {
+    await put('/a.txt', 'old, old\nold\n');
+    await edit('/a.txt');
+    await press('Control+h');
+    await page.locator('.ace_search_field:focus').fill('old');
+    await page.getByText('1 / 3').waitFor();
+    await press('Tab');
+    await page.locator('.ace_search_field:focus').fill('new');
+    await press('Alt+Enter');
+    await page.locator('.ace_text-input:focus').waitFor();
+    await press('Control+z');
+    await page.keyboard.type('x');
+    await press('Control+s');
+    await expect.poll(async () => (await textOf('/a.txt'))?.replace('x', '')).toBe('old, old\nold\n');
+  });
+
+  test('“Paste” in the menu means the place that was clicked, not a selection out of sight', async () => {
+    await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+    const lines = Array.from({ length: 200 }, (_, place) => `line ${place}`);
+    await put('/a.txt', lines.join('\n'));
+    await edit('/a.txt');
+    await press('Control+Home', 'Shift+End', 'Control+c');
+    await page.locator('.ace_content:visible').hover();
+    await page.mouse.wheel(0, 1500);
+    const clicked = page.locator('.ace_line:visible', { hasText: 'line 62' });
+    await clicked.click({ button: 'right', position: { x: 200, y: 8 }, force: true });
+    await page.getByRole('menuitem', { name: label('word.paste') }).click();
+    await page.locator('.ace_line:visible', { hasText: 'line 62line 0' }).waitFor();
+    await press('Control+s');
+    await expect.poll(async () => (await textOf('/a.txt'))?.split('\n')[0]).toBe('line 0');
   });
 
   test('what was typed outlives the connection; everything else is read again', async () => {

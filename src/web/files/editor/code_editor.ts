@@ -5,7 +5,9 @@ import 'ace-builds/src-noconflict/ext-searchbox';
 import 'ace-builds/src-noconflict/theme-chrome';
 import 'ace-builds/src-noconflict/theme-monokai';
 import { t } from '../../locales';
-import { EditorModeTable, loadEditorMode } from './editor_modes';
+import { editorModeOf, loadEditorMode } from './editor_modes';
+import { tameSuggestions } from './suggestions';
+import { styleOf } from './text_style';
 import './code_editor.css';
 
 /** Milliseconds without a key before words are suggested: finding them in a long text takes longer than a key. */
@@ -13,8 +15,8 @@ const SUGGEST_AFTER = 150;
 
 interface CodeEditorOptions {
   element: HTMLElement;
-  /** The file's extension, which decides the language. */
-  suffix: string;
+  /** The file's path, whose name decides the language. */
+  path: string;
   /** What a screen reader calls the text. */
   label: string;
   theme: 'light' | 'dark';
@@ -25,26 +27,26 @@ interface CodeEditorOptions {
 /** The widget in which texts are edited. It takes and gives texts whose lines end with LF. */
 export class CodeEditor {
   static async create(options: CodeEditorOptions): Promise<CodeEditor> {
-    const mode = await modeOf(options.suffix);
+    await loadEditorMode(editorModeOf(options.path));
     nameSearch();
-    return new CodeEditor(options, mode);
+    return new CodeEditor(options);
   }
 
   private readonly editor: Ace.Editor;
+  private path = '';
   /** True while `setText` runs, so that `onChange` isn't called for it. */
   private isLoading = false;
 
-  private constructor({ element, label, theme, onChange }: CodeEditorOptions, mode: string) {
+  private constructor({ element, path, label, theme, onChange }: CodeEditorOptions) {
     this.editor = ace.edit(element, {
-      // Must stand before `mode`, which would start a worker.
       useWorker: false,
-      mode,
       theme: themeName(theme),
       newLineMode: 'unix',
       fontFamily: 'var(--font-fixed)',
       fontSize: 14,
-      tabSize: 4,
       readOnly: true,
+      // It would add brackets and tags to those that are typed.
+      behavioursEnabled: false,
       showPrintMargin: false,
       highlightSelectedWord: true,
       enableBasicAutocompletion: true,
@@ -54,31 +56,61 @@ export class CodeEditor {
       textInputAriaLabel: label,
     });
     tameSuggestions(this.editor);
+    keepFindsInSight(this.editor);
+    // The texts aren't checked, so these would find no mistake in any of them.
+    for (const name of ['goToNextError', 'goToPreviousError']) this.editor.commands.removeCommand(name);
+    this.editor.commands.on('afterExec', ({ command }) => {
+      // What has come back would be selected, and the next key would replace it.
+      if (command.name === 'undo' || command.name === 'redo')
+        this.editor.forEachSelection((editor: Ace.Editor) => editor.clearSelection());
+    });
+    this.setLanguage(path);
     this.editor.on('change', () => {
       if (!this.isLoading) onChange();
     });
   }
 
-  /** Takes over the file's new extension and name. */
-  async rename(suffix: string, label: string): Promise<void> {
+  /** Takes over the file's new path and name. */
+  async rename(path: string, label: string): Promise<void> {
     this.editor.setOption('textInputAriaLabel', label);
-    this.editor.session.setMode(await modeOf(suffix));
+    await loadEditorMode(editorModeOf(path));
+    this.setLanguage(path);
+  }
+
+  private setLanguage(path: string): void {
+    this.path = path;
+    this.editor.session.setMode(newMode(editorModeOf(path)));
+    this.takeStyle();
+  }
+
+  /** Makes what is typed from now on look like the text that is there. */
+  private takeStyle(): void {
+    const { session } = this.editor;
+    const { usesTabs, tabSize, commentSign } = styleOf(this.path, this.text);
+    session.setUseSoftTabs(!usesTabs);
+    session.setTabSize(tabSize);
+    if (VARIED.has(editorModeOf(this.path))) session.getMode().lineCommentStart = commentSign;
   }
 
   get text(): string {
     return this.editor.getValue();
   }
 
-  /** Replaces the whole text, which can't be undone, and goes to its start. */
+  /** Replaces the whole text, which can't be undone. The same lines stay in sight, with the caret in its line. */
   setText(text: string): void {
     this.isLoading = true;
     const { session } = this.editor;
+    const { row, column } = this.editor.getCursorPosition();
+    const scrollTop = session.getScrollTop();
     // A file may end its lines in different ways. The widget would make them all alike.
     const document = session.getDocument() as Ace.Document & { $split?: (text: string) => string[] };
     document.$split = (whole) => whole.split('\n');
     session.setValue(text);
     delete document.$split;
     this.isLoading = false;
+    this.takeStyle();
+    this.editor.moveCursorTo(row, column);
+    session.setScrollTop(scrollTop);
   }
 
   get selection(): string {
@@ -94,11 +126,11 @@ export class CodeEditor {
   }
 
   undo(): void {
-    this.editor.undo();
+    this.editor.execCommand('undo');
   }
 
   redo(): void {
-    this.editor.redo();
+    this.editor.execCommand('redo');
   }
 
   selectAll(): void {
@@ -107,7 +139,22 @@ export class CodeEditor {
 
   /** Puts a text in place of the selection. */
   insert(text: string): void {
-    this.editor.insert(text, true);
+    this.editor.execCommand('paste', { text });
+  }
+
+  /** Moves the cursor to a place on the screen, unless the text there is selected. */
+  goToPoint(x: number, y: number): void {
+    const { selection, renderer } = this.editor;
+    const { row, column } = renderer.screenToTextCoordinates(x, y);
+    if (selection.getAllRanges().some((range) => range.contains(row, column))) return;
+    this.editor.exitMultiSelectMode();
+    selection.moveTo(row, column);
+  }
+
+  /** Whether Escape closes or ends something here, such as the word list, the search or several cursors. */
+  get usesEscape(): boolean {
+    const { $handlers } = this.editor.keyBinding as unknown as { $handlers: KeyHandler[] };
+    return $handlers.some(({ commandKeyBinding }) => commandKeyBinding && 'esc' in commandKeyBinding);
   }
 
   focus(): void {
@@ -125,33 +172,49 @@ export class CodeEditor {
   }
 }
 
-/** Loads a file's language mode, and gives the widget's name for it. */
-async function modeOf(suffix: string): Promise<string> {
-  const mode = EditorModeTable.get(suffix) ?? 'text';
-  await loadEditorMode(mode);
-  return `ace/mode/${mode}`;
+interface KeyHandler {
+  /** What each key does, by the key's name. */
+  commandKeyBinding?: Record<string, unknown>;
+}
+
+/** Language modes for files of many kinds, whose comments begin in different ways. */
+const VARIED = new Set(['text', 'ini']);
+
+/** Makes a loaded language mode for one editor, which may change it. */
+function newMode(name: string): Ace.SyntaxMode {
+  const { Mode } = ace.require(`ace/mode/${name}`);
+  const mode: Ace.SyntaxMode = new Mode();
+  const { getNextLineIndent } = mode;
+  // Some modes would begin the next line with the sign of a list or comment, which people type themselves.
+  mode.getNextLineIndent = (...line) => /^\s*/.exec(getNextLineIndent.apply(mode, line))?.[0] ?? '';
+  return mode;
 }
 
 const themeName = (theme: 'light' | 'dark') => (theme === 'dark' ? 'ace/theme/monokai' : 'ace/theme/chrome');
 
-interface Completer {
-  autoShown?: boolean;
-  showPopup(editor: Ace.Editor, options?: unknown): void;
+interface SearchBox {
+  element: HTMLElement;
+  isFocused(): boolean;
 }
 
-/**
- * While suggestions that came unasked are open, Enter begins a new line as usual. Tab or an arrow key chooses
- * one.
- */
-function tameSuggestions(editor: Ace.Editor): void {
-  const completer = editor.completer as Completer;
-  Object.defineProperty(completer, 'autoSelect', { get: () => !completer.autoShown, set: () => {} });
-  const { showPopup } = completer;
-  // The person may have gone elsewhere since the last key. Suggestions would then cover whatever is there,
-  // and stay.
-  completer.showPopup = (...given) => {
-    if (editor.isFocused()) showPopup.apply(completer, given);
-  };
+/** Keeps the search box from covering what it finds. */
+function keepFindsInSight(editor: Ace.Editor & { searchBox?: SearchBox }): void {
+  const { renderer, session } = editor;
+  // This makes room for the box above the first line, as long as it is open.
+  const room = new ResizeObserver(([box]) => {
+    if (box?.target instanceof HTMLElement) renderer.setScrollMargin(box.target.offsetHeight, 0, 0, 0);
+  });
+  editor.commands.on('afterExec', () => {
+    // The box is there once somebody has searched.
+    if (editor.searchBox) room.observe(editor.searchBox.element);
+  });
+  editor.on('findSearchBox' as 'change', () => {
+    if (!editor.searchBox?.isFocused()) return;
+    const { row, column } = editor.getCursorPosition();
+    const line = session.documentToScreenRow(row, column) * renderer.lineHeight;
+    const top = line - editor.searchBox.element.offsetHeight;
+    if (session.getScrollTop() > top) session.setScrollTop(top);
+  });
 }
 
 /** Translates the search box. The widget builds it from these texts when a person first opens it. */

@@ -1,3 +1,6 @@
+import { fileSuffix } from '../file_types';
+import { lastSteps } from '../last_steps';
+
 /** File extensions for each of the editor's language modes. */
 const EXTENSIONS = {
   javascript: 'js mjs jsx cjs',
@@ -46,6 +49,19 @@ export const EditorModeTable: ReadonlyMap<string, string> = new Map(
     extensions.split(' ').map((extension) => [extension, mode] as const),
   ),
 );
+
+/** Files without an extension whose name alone tells their language. */
+const NAMES: ReadonlyMap<string, string> = new Map([
+  ['makefile', 'makefile'],
+  ['gnumakefile', 'makefile'],
+  ['dockerfile', 'dockerfile'],
+  ['containerfile', 'dockerfile'],
+]);
+
+/** The language mode for a file; the one for plain text where nothing tells its language. */
+export function editorModeOf(path: string): string {
+  return EditorModeTable.get(fileSuffix(path)) ?? NAMES.get(lastSteps(path).toLowerCase()) ?? 'text';
+}
 
 /** The code and snippets of each mode, in files of their own that are loaded when needed. */
 const pieces = import.meta.glob(
