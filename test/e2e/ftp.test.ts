@@ -321,7 +321,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await page.getByRole('menuitem', { name: label('word.folder') }).click();
     await page.keyboard.type('meanwhile');
     await press('Enter');
-    await row('meanwhile').waitFor();
+    await row('meanwhile').and(page.locator('[aria-selected=true]')).waitFor();
     // Only the files are busy, and don't go unasked.
     await page
       .locator('.ftp-tab-bar')

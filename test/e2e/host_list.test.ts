@@ -159,7 +159,7 @@ test('servers and groups are dragged into order, found, and deleted together', a
     .getByRole('button', { name: label('word.delete') })
     .click();
   await toast('操作完成');
-  await search.fill('');
+  await search.press('Escape');
   await shows('机房 db-1 db-2 db-4 办公室');
 
   // A group takes its servers along, also those that a search hides, and Escape means no.

@@ -65,7 +65,11 @@ test('the last folder is there again; folders are entered, left and gone back to
     .click();
   await expect.poll(path).toBe(folder);
   expect(await browser().getByRole('alert').count()).toBe(0);
-  await row('site').dblclick();
+  await browser()
+    .getByRole('button', { name: label('word.path') })
+    .click();
+  await page.keyboard.type(' ~/work/site ');
+  await press('Enter');
   await row('css').waitFor();
 });
 

@@ -55,6 +55,7 @@ test('keys that another action had work at once in an open terminal, and the def
   await expect.poll(() => keys('清屏').innerText()).toMatch(/^Ctrl\s+Shift\s+L$/);
   await row('清屏').getByText(label('setting.shortcuts.modified')).waitFor();
   await button(label('setting.shortcuts.resetAll')).click();
+  await button(label('word.resetToDefault')).click();
   await page.getByText(label('setting.shortcuts.modified')).waitFor({ state: 'hidden' });
   await page.keyboard.press('Escape');
   await keys('清屏').waitFor({ state: 'hidden' });

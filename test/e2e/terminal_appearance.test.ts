@@ -39,6 +39,8 @@ test("a theme of one's own is made, worn by open terminals, and deleted after an
   await background.fill('#12345');
   expect(await editor.getByRole('button', { name: label('word.ok') }).isDisabled()).toBe(true);
   await background.fill('#123456');
+  // The colours stay, whatever Escape was meant for.
+  await background.press('Escape');
   await editor.getByRole('button', { name: label('word.ok') }).click();
   await expect.poll(ground).toBe('rgb(18, 52, 86)');
   const made = await stored();

@@ -18,7 +18,7 @@ interface NamedFiles {
   save(path: string, kind: NameEdit['kind'], row: FileRow | undefined): Promise<ServiceResult<unknown>>;
   hidden: { reveal(name: string): void };
   /** Called when a new file is in the list. */
-  made(key: string): unknown;
+  made(key: string): void;
 }
 
 /** Names new files on a server, and renames others. */
@@ -28,7 +28,7 @@ export function useFileNames({ naming, isIdle, directory, save, hidden, made }: 
   async function showNew(name: string): Promise<void> {
     await directory.refresh();
     const row = listed.value.rows.find((one) => one.name === name);
-    if (row) await made(row.key);
+    if (row) made(row.key);
   }
 
   return {

@@ -30,6 +30,14 @@ export function useLocalBrowser({ isActive, initialPath }: Browser) {
 
   const goTo = (path: string) => directory.list(path, filter.value);
 
+  /** Goes to a path that the person has typed or pasted, in which "~" is the home folder. */
+  async function goToTyped(typed: string): Promise<void> {
+    // The field begins with the shown path, whose last folder may really have a blank at its end.
+    const path = typed === reading.path ? typed : typed.trim();
+    const home = places.places.value?.homePath ?? '~';
+    await goTo(path.replace(/^~(?=$|[/\\])/, () => home));
+  }
+
   async function refresh(): Promise<void> {
     const path = reading.path || listed.value.path;
     if (isActive() && path) await goTo(path);
@@ -92,6 +100,7 @@ export function useLocalBrowser({ isActive, initialPath }: Browser) {
     filter,
     isList,
     goTo,
+    goToTyped,
     goBy: (step: -1 | 1) => directory.goBy(step, filter.value),
     async goUp(): Promise<void> {
       const { parentPath } = listed.value;

@@ -27,6 +27,8 @@ export default {
     description: 'For {platform}. Changes are synced.',
     searchPlaceholder: 'Search actions or keys',
     resetAll: 'Reset all',
+    resetAllDescription:
+      'All shortcuts that you have changed go back to their defaults, also on your other devices.',
     resetOneLabel: 'Reset {action} to its default shortcut',
     editLabel: 'Change the shortcut for {action}',
     recording: 'Press the new keys, Esc to cancel',

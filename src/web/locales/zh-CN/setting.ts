@@ -26,6 +26,7 @@ export default {
     description: '当前平台 {platform}，键位改动随云同步备份。',
     searchPlaceholder: '搜索动作或键位',
     resetAll: '全部恢复默认',
+    resetAllDescription: '你改过的快捷键都会恢复为默认键位，其他同步的设备也一样。',
     resetOneLabel: '恢复{action}的默认键位',
     editLabel: '修改{action}的键位',
     recording: '请按下新的组合键，Esc 取消',

@@ -26,6 +26,7 @@ export default {
     description: '目前平台 {platform}，鍵位改動隨雲端同步備份。',
     searchPlaceholder: '搜尋動作或鍵位',
     resetAll: '全部恢復預設',
+    resetAllDescription: '你改過的快捷鍵都會恢復為預設鍵位，其他同步的裝置也一樣。',
     resetOneLabel: '恢復{action}的預設鍵位',
     editLabel: '修改{action}的鍵位',
     recording: '請按下新的組合鍵，Esc 取消',
