@@ -162,6 +162,24 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     expect(await group.getAttribute('aria-expanded')).toBe('true');
   });
 
+  test('a group that a sync moves while it is being renamed stays where it was moved', async () => {
+    await page.evaluate(async () => {
+      await window.ftpGroup.add('', 'shops', 'shops');
+      await window.ftpGroup.add('', 'old name', 'moved');
+    });
+    await page.getByRole('treeitem', { name: 'old name' }).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: label('global.handel1') }).click();
+    await dialog(label('word.editGroup')).getByRole('textbox').and(page.locator(':focus')).waitFor();
+    await page.evaluate(() => window.ftpGroup.update('moved', 'old name', 'shops'));
+    await page.keyboard.type('new name');
+    await press('Enter');
+    await dialog(label('word.editGroup')).waitFor({ state: 'hidden' });
+    expect(await page.evaluate(() => window.ftpGroup.get('moved'))).toMatchObject({
+      data: { name: 'new name', parentId: 'shops' },
+    });
+    await page.evaluate(() => window.ftpGroup.delete('shops'));
+  });
+
   test('an export that fails says why', async () => {
     // The dialog is closed first, which is no failure.
     for (const answer of ['', join(folder, 'missing/file.json')]) {

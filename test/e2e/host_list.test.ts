@@ -337,6 +337,35 @@ test('groups are made and named, and notes written, in their dialogs', async () 
   expect(saved).toMatchObject({ data: { name: 'db-2', pass: 'new', remark: 'first\nsecond' } });
 });
 
+test('notes and a name that a sync renews meanwhile outlast a dialog in which nobody typed', async () => {
+  await page.evaluate(async (login) => {
+    await window.termGroup.add('', 'prod', 'prod');
+    await window.terminal.add({ ...login, name: 'db', host: '10.0.0.1', port: 22, remark: 'old' }, 'db');
+  }, LOGIN);
+  const dialog = page.getByRole('dialog');
+  const look = async (name: string, action: string, text: string) => {
+    await row(name).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: action }).click();
+    await expect.poll(() => dialog.getByRole('textbox').inputValue()).toBe(text);
+  };
+  const save = async () => {
+    await dialog.locator('[type=submit]').click();
+    await dialog.waitFor({ state: 'hidden' });
+  };
+  await look('db', label('word.notes'), 'old');
+  await page.evaluate(async (login) => {
+    await window.terminal.update('db', { ...login, name: 'db', host: '10.0.0.1', port: 22, remark: 'new' });
+  }, LOGIN);
+  await save();
+  await look('prod', label('global.handel1'), 'prod');
+  await page.evaluate(() => window.termGroup.update('prod', 'prod web'));
+  await save();
+  const saved = await page.evaluate(() =>
+    Promise.all([window.terminal.get('db'), window.termGroup.get('prod')]),
+  );
+  expect(saved).toMatchObject([{ data: { remark: 'new' } }, { data: { name: 'prod web' } }]);
+});
+
 test('a server that comes late for its form is not overwritten by another one that is being typed there', async () => {
   await page.evaluate(async (login) => {
     await window.terminal.add({ ...login, name: 'old', host: '10.0.0.1', port: 22 }, 'old');

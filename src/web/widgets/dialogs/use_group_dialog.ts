@@ -9,6 +9,7 @@ interface NamedGroups<Group> {
   /** Adds a group. Without a parent it stands at the top level. */
   add(name: string, parentId: string): Promise<ServiceResult<unknown>>;
   get(id: string): Promise<ServiceResult<Group>>;
+  /** Renames a group, which is given as it is saved now. A sync may have moved it since the dialog opened. */
   rename(group: Group, name: string): Promise<ServiceResult<unknown>>;
   closed(saved: boolean): unknown;
 }
@@ -37,7 +38,11 @@ export function useGroupDialog<Group extends { name: string }>(
       const group = await readForForm(groupDialog, groups.get(id));
       if (!group) return;
       const tit = t('global.named', { what: t(titles.edit), name: group.name });
-      nameGroup({ tit, name: group.name, save: (name) => groups.rename(group, name) });
+      const save = async (name: string) => {
+        const saved = await groups.get(id);
+        return saved.ok ? groups.rename(saved.data, name) : saved;
+      };
+      nameGroup({ tit, name: group.name, save });
     },
   };
 }
