@@ -26,6 +26,8 @@ export async function startFtpServer(
   tls?: { key: string; certificate: string },
   /** One that listened before, to stand in its place. */
   earlierPort?: number,
+  /** Where the server stands, as "Asia/Shanghai". */
+  zone = 'UTC',
 ): Promise<FtpServer> {
   const folder = mkdtempSync(join(tmpdir(), 'kv-vsftpd-'));
   chmodSync(folder, 0o755);
@@ -53,7 +55,8 @@ export async function startFtpServer(
   writeFileSync(file, `${lines.join('\n')}\n`);
   // The server makes it only for its first connection.
   writeFileSync(log, '');
-  const server = launchWithAccount(folder, 'vsftpd', '/run/vsftpd/empty', ['/usr/sbin/vsftpd', file]);
+  const command = ['env', `TZ=${zone}`, '/usr/sbin/vsftpd', file];
+  const server = launchWithAccount(folder, 'vsftpd', '/run/vsftpd/empty', command);
   while (!isListening(port)) {
     if (server.exitCode !== null) throw new Error('vsftpd has ended');
     await wait(50);

@@ -47,7 +47,7 @@ export class CutUpload extends Error {
 export class FtpCommands {
   /** False once the server has refused to rename a file over another one. */
   replacesByRename = true;
-  /** So many minutes the server's listings run ahead of UTC; unknown until a file has told. */
+  /** So many minutes the server's listings run ahead of its exact times; unknown until a file has told. */
   listingOffset: number | undefined;
   /**
    * What this server makes of a new file, by directories. An empty file is made to find out; null where that
@@ -187,7 +187,8 @@ export class FtpCommands {
   }
 
   /**
-   * Tells when a file was changed last, as "YYYYMMDDHHmmss" in UTC. Undefined where the server doesn't tell.
+   * Tells when a file was changed last, as "YYYYMMDDHHmmss" in UTC or in the server's own zone, see `server_zone`.
+   * Undefined where the server doesn't tell.
    */
   async modifiedAt(path: string): Promise<string | undefined> {
     try {

@@ -6,6 +6,7 @@ import { localTime } from '../../common/local_time';
 import type { FtpEntry } from '../../types/ftp_session';
 import type { FtpCommands } from './commands';
 import { FtpRefusal } from './refusals';
+import { MINUTE_MS, ZONE_MINUTES, zoneOf } from './server_zone';
 import type { FtpLine } from './sessions';
 
 /** So many entries are read at once. Terminals get their turn in between. */
@@ -17,9 +18,6 @@ const TIME_OF_DAY = /^(?:[A-Z][a-z]{2}\s+\d{1,2}|\d\d-\d\d-\d{2,4})\s+\d{1,2}:\d
 const WINDOWS_DATE = /^\s*(\d\d)-(\d\d)-(\d{4}|\d\d)\s+(\d\d):(\d\d)([AP]M)?/i;
 /** Two digits of a year from here on belong to the last century. */
 const LAST_CENTURY = 70;
-export const MINUTE_MS = 60_000;
-/** The clocks of different places differ by whole multiples of this. */
-const ZONE_MINUTES = 15;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 /** No place on earth is further from UTC. */
 const MAX_OFFSET_MINUTES = 14 * 60;
@@ -39,11 +37,12 @@ export async function listEntries(line: FtpLine, path: string): Promise<FtpEntry
   return line.inTurn(async (commands) => {
     const found = await commands.list(path);
     const offset = await offsetOf(commands, path, found);
+    const zone = zoneOf(commands.place);
     const entries: FtpEntry[] = [];
     for (let start = 0; start < found.length; start += ENTRIES_AT_ONCE) {
       const piece = found.slice(start, start + ENTRIES_AT_ONCE);
       // Each piece is sorted here, since sorting all at the end is quick if the pieces are in order.
-      entries.push(...inOrder(piece.map((info) => toEntry(info, offset))));
+      entries.push(...inOrder(piece.map((info) => toEntry(info, offset, zone))));
       await setImmediate();
     }
     return inOrder(entries);
@@ -61,36 +60,45 @@ export async function namesIn(line: FtpLine, directory: string): Promise<Map<str
   }
 }
 
-/** Gives the minutes by which the server's listings run ahead of UTC. */
+/** Gives the minutes by which the server's listings run ahead of its exact times. */
 async function offsetOf(commands: FtpCommands, directory: string, found: FileInfo[]): Promise<number> {
   commands.listingOffset ??= await findOffset(commands, directory, found);
   return commands.listingOffset ?? 0;
 }
 
+/** Tells when a file was changed last, in milliseconds since 1970; NaN where the server doesn't tell. */
+export async function changedAt(commands: FtpCommands, path: string): Promise<number> {
+  return timeOf((await commands.modifiedAt(path)) ?? '') - zoneOf(commands.place) * MINUTE_MS;
+}
+
 /**
  * Gives a function that tells when an entry was changed last, in milliseconds since 1970. If the listing tells only the
- * minute or the day, its beginning counts; infinity where the listing tells nothing.
+ * minute or the day, its beginning counts; infinity where the listing tells nothing. With a zone of 0 the times are as the
+ * server tells them.
  */
 export async function timesIn(
   commands: FtpCommands,
   directory: string,
   found: FileInfo[],
+  zone = zoneOf(commands.place),
 ): Promise<(info: FileInfo) => number> {
-  const offset = Math.round((await offsetOf(commands, directory, found)) / ZONE_MINUTES) * ZONE_MINUTES;
+  const listingOffset = await offsetOf(commands, directory, found);
+  const offset = Math.round(listingOffset / ZONE_MINUTES) * ZONE_MINUTES + zone;
   return ({ modifiedAt, rawModifiedAt }) => {
     const exact = modifiedAt?.getTime();
-    if (exact !== undefined && !Number.isNaN(exact)) return exact;
+    if (exact !== undefined && !Number.isNaN(exact)) return exact - zone * MINUTE_MS;
     const isTimeOfDay = rawModifiedAt.includes(':');
     return momentOf(rawModifiedAt, isTimeOfDay ? offset : 0, Date.now()) ?? Number.POSITIVE_INFINITY;
   };
 }
 
-function toEntry(info: FileInfo, offset: number): FtpEntry {
+/** The zone says how far the server's exact times are ahead of UTC, and the offset, how far listed dates are ahead of these. */
+function toEntry(info: FileInfo, offset: number, zone: number): FtpEntry {
   const { name, type, size, permissions, user, group, link, rawModifiedAt } = info;
   const entry = { name, type, size, permissions, user, group, link, rawModifiedAt };
-  const exact = info.modifiedAt;
-  if (!exact || Number.isNaN(exact.getTime())) {
-    return { ...entry, updateTime: listedTime(rawModifiedAt, offset) };
+  const exact = new Date((info.modifiedAt?.getTime() ?? Number.NaN) - zone * MINUTE_MS);
+  if (Number.isNaN(exact.getTime())) {
+    return { ...entry, updateTime: listedTime(rawModifiedAt, offset + zone) };
   }
   return { ...entry, modifiedAt: exact.toISOString(), updateTime: localTime(exact) };
 }
@@ -110,9 +118,9 @@ export function inOrder<T extends { name: string; type: number }>(entries: T[]):
 }
 
 /**
- * Finds out how far the times of listings are from UTC: listings have the server's local time, while the time
- * of a single file is told in UTC. Undefined as long as no file with a time of day was listed. Where the
- * server refuses to tell, the times count as UTC.
+ * Finds out how far the times of listings are from the exact times of single files: listings have the server's local
+ * time, while exact times mostly are in UTC. Undefined as long as no file with a time of day was listed. Where the
+ * server refuses to tell, the times count as exact.
  */
 async function findOffset(
   commands: FtpCommands,

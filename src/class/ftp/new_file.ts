@@ -10,7 +10,8 @@ import { withCopyBeside } from '../storage/files_beside';
 import { findWithItsFolder } from '../storage/with_its_folder';
 import { CutUpload, type FtpCommands, isAccepted } from './commands';
 import type { TransferOptions } from './data_transfer';
-import { timeOf } from './listing';
+import { changedAt, timeOf } from './listing';
+import { learnZone } from './server_zone';
 
 export interface NewFile {
   owners: string;
@@ -65,7 +66,8 @@ async function makeOne(commands: FtpCommands, beside: string): Promise<NewFile |
   const look = async () => {
     const now = Date.now();
     await fill();
-    const clockAhead = timeOf((await commands.modifiedAt(beside)) ?? '') - now || 0;
+    const madeAt = timeOf((await commands.modifiedAt(beside)) ?? '');
+    const clockAhead = Number.isNaN(madeAt) ? 0 : learnZone(commands.place, madeAt - now);
     const made = await findListed(commands, beside);
     // Many servers list no name that begins with a dot.
     const rights = made ? rightsOf(made) : USUAL_RIGHTS;
@@ -137,7 +139,7 @@ const knownNewFile = (commands: FtpCommands) => [...commands.newFiles.values()].
  */
 export async function isChangedSince(commands: FtpCommands, path: string, time: number): Promise<boolean> {
   const { clockAhead = 0 } = knownNewFile(commands) ?? {};
-  const changed = timeOf((await commands.modifiedAt(path)) ?? '') - clockAhead;
+  const changed = (await changedAt(commands, path)) - clockAhead;
   return changed > time + CLOCK_STEP_MS && changed <= Date.now() + CLOCK_STEP_MS;
 }
 

@@ -15,7 +15,7 @@ import { isTargetChanged, TransferError } from '../../../common/transfer_error';
 import { localMetadata } from '../../../local/tree_stamp';
 import { type FtpDownloadCheck, FtpFileType, type FtpRemoteItem } from '../../../types/ftp_session';
 import { childPath, type FtpCommands } from '../../ftp/commands';
-import { timeOf, timesIn } from '../../ftp/listing';
+import { changedAt, timesIn } from '../../ftp/listing';
 import { findListed, rightsOf } from '../../ftp/new_file';
 import { FtpRefusal } from '../../ftp/refusals';
 import { type FtpLine, ftpSessions } from '../../ftp/sessions';
@@ -111,7 +111,7 @@ export function downloadItem(
           async move(options) {
             await requireFree();
             await fetchFile(session, { path, rights, size: totalBytes }, target, { ...options, ...own });
-            await keepTime(target, timeOf((await session.inTurn((to) => to.modifiedAt(path))) ?? ''));
+            await keepTime(target, await session.inTurn((commands) => changedAt(commands, path)));
           },
         };
       }
@@ -136,10 +136,10 @@ const reasonIn = (error: unknown) => (isClosed(error) ? 'FTP_FILES_REFUSED' : un
 async function listRemote(session: FtpLine, path: string): Promise<FolderEntry[]> {
   return session.inTurn(async (commands) => {
     const entries = await commands.list(path);
-    const changedAt = await timesIn(commands, path, entries);
+    const timeOf = await timesIn(commands, path, entries);
     return entries.map((entry) => {
       const { name, size, isFile, isDirectory } = entry;
-      const facts = { rights: rightsOf(entry), size, changed: changedAt(entry), isFile, isDirectory };
+      const facts = { rights: rightsOf(entry), size, changed: timeOf(entry), isFile, isDirectory };
       return { path: childPath(path, name), ...facts };
     });
   });
@@ -223,8 +223,8 @@ async function stateOf(
     if (!here.isFile() || !isAlike) return here.ctimeMs <= seen || mayBeOlder ? 'to fetch' : 'theirs';
     if (arrived.isWhole) return 'to fetch';
   }
-  const modified = await session.inTurn((commands) => commands.modifiedAt(path));
-  return timeOf(modified ?? '') < since ? 'fetched' : 'to fetch';
+  const changedThere = await session.inTurn((commands) => changedAt(commands, path));
+  return changedThere < since ? 'fetched' : 'to fetch';
 }
 
 /**

@@ -3,6 +3,7 @@ import type { FileInfo } from 'basic-ftp';
 import { TransferError } from '../../../common/transfer_error';
 import { childPath, type FtpCommands } from '../../ftp/commands';
 import { listedAs, timeOf, timesIn } from '../../ftp/listing';
+import { MINUTE_MS, zoneOf } from '../../ftp/server_zone';
 import type { FtpSession } from '../../ftp/sessions';
 import type { ReadPiece } from '../../storage/watch_source';
 import type { AssertCurrent } from '../execution';
@@ -44,13 +45,14 @@ export class FtpSide extends Side implements RemoteSide {
 
   async walk(root: string, see: (node: NodeInTree) => Promise<boolean>, above = ''): Promise<void> {
     const entries = await this.list(root);
-    const timeOf = await this.ask((commands) => timesIn(commands, root, entries));
+    const toldTime = await this.ask((commands) => timesIn(commands, root, entries, 0));
     for (const entry of entries) {
       const path = childPath(root, entry.name);
       const inTree = posix.join(above, entry.name);
       const isLink = entry.isSymbolicLink;
-      const changed = timeOf(entry);
-      const metadata = { mode: 0, size: entry.size, modified: Number.isFinite(changed) ? changed : null };
+      const told = toldTime(entry);
+      const metadata = { mode: 0, size: entry.size, modified: Number.isFinite(told) ? told : null };
+      const changed = this.inUtc(told);
       const kind = entry.isDirectory ? 'directory' : entry.isFile ? 'file' : 'other';
       if ((await see({ inTree, path, kind, isLink, metadata, changed })) && entry.isDirectory) {
         await this.walk(path, see, inTree);
@@ -70,10 +72,15 @@ export class FtpSide extends Side implements RemoteSide {
       const size = isLink ? 0 : await commands.size(path);
       const modified = timeOf((await commands.modifiedAt(path)) ?? '') || null;
       const metadata = { mode: 0, size, modified };
-      const changed = modified ?? Number.POSITIVE_INFINITY;
+      const changed = this.inUtc(modified ?? Number.POSITIVE_INFINITY);
       const kind = isLink || found?.isFile !== false ? 'file' : 'other';
       return { kind, metadata, changed, identity: [], isLink, listed: found && listedAs(found) };
     });
+  }
+
+  /** The metadata keep the time as it was told: a file is the same one when the server's zone is found out. */
+  private inUtc(told: number): number {
+    return told - zoneOf(this.session.place) * MINUTE_MS;
   }
 
   private async listed(path: string): Promise<FileInfo | undefined> {

@@ -11,6 +11,7 @@ import { TransferError } from '../../../common/transfer_error';
 import { type FtpUploadCheck, FtpUploadSource } from '../../../types/ftp_session';
 import { fromRoot } from '../../ftp/files';
 import { listedAs, namesIn } from '../../ftp/listing';
+import { whatIsMade } from '../../ftp/new_file';
 import { type FtpLine, ftpSessions } from '../../ftp/sessions';
 import { NameTaken } from '../../ftp/store_file';
 import { requirePath } from '../../remote_path';
@@ -58,7 +59,11 @@ export async function checkUpload(
     const standing = conflict && found?.isFile ? listedAs(found) : undefined;
     conflicts.push({ remotePath: posix.join(remoteDir, name), localPath, conflict, standing });
   }
-  return { remoteDir, inConflict: conflicts.some(({ conflict }) => conflict), conflicts };
+  const inConflict = conflicts.some(({ conflict }) => conflict);
+  // A new file tells how late it is on the server. Without it, the question could show a time that is hours off.
+  if (inConflict)
+    await session.inTurn((commands) => whatIsMade(commands, posix.join(fromRoot(remoteDir), 'file')));
+  return { remoteDir, inConflict, conflicts };
 }
 
 /** What all files and folders of one upload share. */
