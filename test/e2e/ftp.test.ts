@@ -109,7 +109,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
       await page.getByRole('button', { name: label('ftp.ftpModel.config') }).click();
       await timeout.and(page.locator(':focus')).waitFor();
       expect(await timeout.inputValue()).toBe(seconds);
-      await press('Control+a', '2', '0', 'Enter');
+      await press('2', '0', 'Enter');
       await timeout.waitFor({ state: 'hidden' });
     }
     const { user, pass } = accessToFtp(server);

@@ -84,7 +84,8 @@ test('new rights leave the special bits, and are refused for a file that has cha
   await choose('tool.bin', '文件属性');
   await dialog().getByText('4755').waitFor();
   const mode = page.getByLabel(label('localWorkspace.files.properties.modeLabel'));
-  await mode.fill('8');
+  await mode.press('End');
+  await page.keyboard.type('600');
   await press('Enter');
   await dialog().getByText(label('localWorkspace.files.properties.modeInvalid')).waitFor();
   expect(await findBarriers(page)).toEqual([]);
