@@ -174,6 +174,24 @@ test.each<[when: string, change: (act: () => void) => void]>([
   },
 );
 
+test.each<[what: string, change: () => void, mode: number]>([
+  ['gets other rights', () => chmodSync(at(NOTES), 0o755), 0o755],
+  [
+    'is written once more',
+    () => {
+      rmSync(at(NOTES));
+      writeFileSync(at(NOTES), 'old', { mode: 0o600 });
+    },
+    0o600,
+  ],
+])('a text whose file %s while it is open is saved there', async (_, change, mode) => {
+  writeFileSync(at(NOTES), 'old');
+  const document = await open();
+  change();
+  await save(document, 'new');
+  expect([content(), statSync(at(NOTES)).mode & 0o777]).toEqual(['new', mode]);
+});
+
 test('what is typed follows its file to another name, also when that is given while the file is open', async () => {
   writeFileSync(at(NOTES), 'old');
   const document = await open();

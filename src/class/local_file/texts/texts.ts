@@ -277,14 +277,13 @@ export class LocalFileTexts {
     signal: AbortSignal,
     { text, baseVersion, revision, path, isNew }: Save & { path: string; isNew: boolean },
   ): Promise<LocalTextSaveResult> {
-    const { version: base } = session;
     return this.#work.run(
       signal,
       async (task) => {
         await this.#saveDraft(session, text, baseVersion);
         task.check();
-        if (!isNew && session.readOnly) throw new LocalError('LOCAL_FILE_READ_ONLY');
-        if (!isNew && baseVersion !== base.digest) throw new LocalError('LOCAL_FILE_CHANGED');
+        if (!isNew) await keepUp(session, baseVersion, task.signal);
+        const { version: base } = session;
         const bytes = await bytesForFile(text, session.form);
         // A file with this content and name would never open as text again.
         if (isNew && !isTextFile(bytes, path)) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
@@ -382,6 +381,19 @@ async function followFile(session: Session, from: string, to: string): Promise<v
   const found = await readVersion(path, AbortSignal.timeout(LIMIT_MS)).catch(() => null);
   if (found?.version.digest === version.digest && session.version === version)
     session.version = found.version;
+}
+
+/**
+ * Goes on from the file as it is now, if it still holds the text that was edited. Another program may have
+ * changed its rights, or written the same text once more.
+ */
+async function keepUp(session: Session, baseVersion: string, signal: AbortSignal): Promise<void> {
+  if (session.readOnly) throw new LocalError('LOCAL_FILE_READ_ONLY');
+  const { version } = await readVersion(session.version.path, signal);
+  if (baseVersion !== session.version.digest || version.digest !== baseVersion)
+    throw new LocalError('LOCAL_FILE_CHANGED');
+  if (!(await isWritable(version, session.form))) throw new LocalError('LOCAL_FILE_READ_ONLY');
+  session.version = version;
 }
 
 /** This has no time limit, since a person decides. */
