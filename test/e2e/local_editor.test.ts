@@ -150,6 +150,22 @@ test('a file with mixed line ends is only shown', async () => {
   expect(read('mixed.txt')).toBe('a\r\nb\n');
 });
 
+test('a double click shows what another program has written since, where the person was', async () => {
+  const lines = Array.from({ length: 300 }, (_, place) => `line ${place}\n`);
+  writeFileSync(at('site.conf'), lines.join(''));
+  await open('site.conf');
+  const last = editor().locator('.ace_line:visible', { hasText: 'line 299' });
+  await press('Control+End');
+  await last.waitFor();
+  writeFileSync(at('site.conf'), `${lines.join('')}and theirs\n`);
+  await open('site.conf');
+  await editor().locator('.ace_line:visible', { hasText: 'and theirs' }).waitFor();
+  await last.waitFor();
+  await type('mine, ');
+  await press('Control+s');
+  await expect.poll(() => read('site.conf')).toContain('line 299\nmine, and theirs\n');
+});
+
 test('closing asks about unsaved text only; a no keeps it and a yes gives it up for good', async () => {
   await open('other');
   await type('mine ');

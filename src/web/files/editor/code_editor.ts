@@ -96,11 +96,11 @@ export class CodeEditor {
     return this.editor.getValue();
   }
 
-  /** Replaces the whole text, which can't be undone. The same lines stay in sight, with the caret in its line. */
+  /** Replaces the whole text, which can't be undone. The same lines stay in sight, and the cursor in its line. */
   setText(text: string): void {
     this.isLoading = true;
     const { session } = this.editor;
-    const { row, column } = this.editor.getCursorPosition();
+    const { row } = this.editor.getCursorPosition();
     const scrollTop = session.getScrollTop();
     // A file may end its lines in different ways. The widget would make them all alike.
     const document = session.getDocument() as Ace.Document & { $split?: (text: string) => string[] };
@@ -109,7 +109,7 @@ export class CodeEditor {
     delete document.$split;
     this.isLoading = false;
     this.takeStyle();
-    this.editor.moveCursorTo(row, column);
+    this.editor.moveCursorTo(row, 0);
     session.setScrollTop(scrollTop);
   }
 

@@ -12,6 +12,11 @@ export interface OpenText {
   save(): unknown;
   /** Loads what the file holds now, once the person agrees to lose what was typed. */
   reload(): unknown;
+  /**
+   * Takes over what others have written to the file since. A text in which the person has typed, or may want
+   * to restore a draft, stays as it is.
+   */
+  catchUp(): unknown;
   follow(moved: MovedFile): void;
   /** Stores what was typed until it is saved, so that it is there when the program starts again. */
   storeDraft(): Promise<unknown>;

@@ -49,7 +49,12 @@ export class RemoteDocument extends EditorDocument {
 
   /** The text with the line ends of its file. */
   get text(): string {
-    return this.hasCrLf ? this.content.replaceAll('\n', '\r\n') : this.content;
+    return this.withOwnLines(this.content);
+  }
+
+  /** Gives a text from the editor the line ends of the file. */
+  withOwnLines(content: string): string {
+    return this.hasCrLf ? content.replaceAll('\n', '\r\n') : content;
   }
 
   /** Replaces the text with what the file holds. */
@@ -59,5 +64,6 @@ export class RemoteDocument extends EditorDocument {
     this.content = this.saved = this.hasCrLf ? withPlainLines(text) : text;
     this.loaded = [text];
     this.conflict = '';
+    this.saveFailure = '';
   }
 }

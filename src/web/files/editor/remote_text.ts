@@ -82,10 +82,39 @@ export function openRemoteText(
     document.loading = false;
   }
 
-  /** With `isSure` the text is saved whatever the file holds and whichever server the session leads to. */
-  async function write(isSure: boolean): Promise<void> {
+  async function catchUp(): Promise<void> {
+    if (document.failed) return load();
+    const isIdle = () =>
+      !(document.dirty || document.loading || document.saving || document.recovery || document.conflict);
+    if (!isIdle()) return;
+    const read = Symbol();
+    reading = read;
+    const { path } = document;
+    const result = await texts.read(sessionId(), path, chosen);
+    if (reading !== read || path !== document.path || !isIdle()) return;
+    if (!result.ok) {
+      showErrorToast(result.error || t('editor.loadFailed'));
+      return;
+    }
+    const { text, encoding, readOnly } = result.data;
+    document.take(text);
+    document.encoding = encoding;
+    document.isProtected = readOnly;
+    await draft.startFrom(text);
+  }
+
+  /** What the last save was to write. */
+  let tried = '';
+
+  /**
+   * Saves the text as it is now, or as it was when the save began. With `isSure` that is done whatever the file
+   * holds and whichever server the session leads to.
+   */
+  async function write(isSure: boolean, content = document.content): Promise<void> {
+    tried = content;
     const session = sessionId();
-    const { path, content, loaded, text, encoding } = document;
+    const { path, loaded, encoding } = document;
+    const text = document.withOwnLines(content);
     const isGone = document.conflict === 'gone';
     document.saved = null;
     document.conflict = '';
@@ -115,8 +144,7 @@ export function openRemoteText(
     } else if (path !== document.path) {
       // The file was renamed meanwhile. Under its new name it may hold either text.
       document.loaded = [...loaded, text];
-      document.isSavedAgain = true;
-      return;
+      return isClosed ? undefined : write(isSure, content);
     } else if (result.code === TEXT_CHANGED) document.conflict = 'changed';
     else if (result.code === TEXT_GONE) document.conflict = 'gone';
     // Without an answer, the text may have been saved all the same.
@@ -147,6 +175,7 @@ export function openRemoteText(
   return {
     document,
     load,
+    catchUp,
     edit(text: string): void {
       document.content = text;
       draft.keepSoon();
@@ -164,8 +193,13 @@ export function openRemoteText(
     follow(moved: MovedFile): void {
       if (!document.follow(moved)) return;
       if (document.loading) void load();
-      // The save may have failed because it looked for the old name before the new one was known.
-      else if (document.saveFailure) void save(false);
+      else if (document.conflict === 'gone') {
+        // The save looked for the old name before the new one was known.
+        document.conflict = '';
+        document.saveFailure = '';
+        // What has been typed since may be half a line, and nobody has asked to save it.
+        if (document.content === tried) void save(false);
+      }
     },
 
     /** Saves what was typed as a new file, too. True when that worked. */

@@ -45,12 +45,14 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
     show(text);
   }
 
-  /** Shows a file's text, and reads it unless it is open already. */
+  /** Shows what a file holds, or the text that is typed into it. */
   function open(path: string, encoding?: TextEncoding): Text | undefined {
     if (isLeaving) return undefined;
     const known = openedFrom(path);
-    if (known) show(known);
-    else add(openText(path, encoding));
+    if (known) {
+      show(known);
+      void known.catchUp();
+    } else add(openText(path, encoding));
     return active.value;
   }
 
@@ -78,15 +80,12 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
     if (saveFailure) showErrorToast(`${nameOf(path)}: ${saveFailure}`);
   }
 
-  /** False when a text couldn't be saved, which the person is then told. */
+  /** Saves all that can be saved. False when a text couldn't, which the person is then told. */
   async function saveAll(closing: Text[], beginChange: () => boolean): Promise<boolean> {
-    for (const text of closing) {
-      if (text.document.dirty) await text.save();
-      if (!text.document.dirty) continue;
-      showUnsaved(text, beginChange);
-      return false;
-    }
-    return true;
+    for (const text of closing) if (text.document.dirty) await text.save();
+    const unsaved = closing.find(({ document }) => document.dirty);
+    if (unsaved) showUnsaved(unsaved, beginChange);
+    return !unsaved;
   }
 
   async function prepareClose(closing: Text[], beginChange = expectChange()): Promise<boolean> {

@@ -7,6 +7,7 @@ import { codeOf } from '../../failure';
 import { askToReload } from '../../files/editor/ask_to_close';
 import { DRAFT_AFTER, TRY_AGAIN_AFTER } from '../../files/editor/draft_delays';
 import { EditorDocument } from '../../files/editor/editor_document';
+import { DRAFTS_FULL } from '../../files/editor/old_drafts';
 import { codeText } from '../../locales/code_text';
 import { THIS_MACHINE } from '../../open_parts';
 import { showErrorToast } from '../../widgets/toasts';
@@ -141,12 +142,35 @@ export function openLocalText(path: string, saved: () => unknown) {
       return;
     }
     chosen = encoding;
+    take(answer.data);
+  }
+
+  function take({ text, ...session }: LocalTextDocument): void {
     const before = document.session;
-    const { text, ...session } = answer.data;
     document.session = session;
     document.content = document.baseline = withPlainLines(text);
-    document.draftError = '';
+    document.error = document.draftError = '';
     if (before) void release(window.localFile.closeText(before.documentId));
+  }
+
+  async function catchUp(): Promise<void> {
+    if (document.failed) return read();
+    const { path, session } = document;
+    const isIdle = () => document.session === session && document.isFree && !document.isUnsettled;
+    if (!session || !isIdle()) return;
+    const requestId = crypto.randomUUID();
+    const answer = await window.localFile.readText({ path, requestId, ...(chosen && { encoding: chosen }) });
+    if (!answer.ok) {
+      const code = codeOf(answer, NO_ANSWER);
+      // With as many texts open as there may be, none can be read once more.
+      if (isIdle() && code !== DRAFTS_FULL) document.error = code;
+      return;
+    }
+    const { documentId, version, readOnly } = answer.data;
+    const isNew = version !== session.version || readOnly !== session.readOnly;
+    // Something may have been typed and taken back, and is still in a draft.
+    if (isNew && isIdle() && (await discardDrafts()) && isIdle()) take(answer.data);
+    else void release(window.localFile.closeText(documentId));
   }
 
   /** Stores what was typed as a draft. False when that failed. */
@@ -211,6 +235,7 @@ export function openLocalText(path: string, saved: () => unknown) {
   return {
     document,
     read,
+    catchUp,
     storeDraft,
 
     edit(text: string): void {
