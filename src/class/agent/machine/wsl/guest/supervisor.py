@@ -213,8 +213,12 @@ def read_result(data):
 
 
 def read_children():
-    """The processes that were started here, and those whose parent has died. Not every kernel keeps a list of them."""
-    return [int(name) for name in os.listdir("/proc") if name.isdigit() and is_child(name)]
+    """The processes that were started here, and those whose parent has died."""
+    try:
+        return [int(child) for child in read_text("/proc/thread-self/children").split()]
+    except FileNotFoundError:
+        # Not every kernel keeps that list. To look at all processes of a busy system can take seconds.
+        return [int(name) for name in os.listdir("/proc") if name.isdigit() and is_child(name)]
 
 
 def is_child(process):
