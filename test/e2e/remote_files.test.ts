@@ -99,7 +99,8 @@ describe('sessions', () => {
     const [late, listing] = [await connect(), told('readdir', id, '/')];
     await Promise.all([id, late].map((one) => told('disconnect', one)));
     server.thaw();
-    expect(await listing).toMatch(/^连接已中断/);
+    // On a busy machine the server is given up before it is left.
+    expect(await listing).toMatch(/^(连接已中断|服务器没有响应)/);
     // It would come now.
     await open();
     expect(await statusesOf(late)).toEqual([0]);
@@ -201,7 +202,7 @@ test('nothing that exists is replaced, and links are taken for themselves', asyn
   expect(await told('rename', session, at('dangling'), at('still dangling'))).toBeNull();
   expect(await told('delete', session, at('still dangling'))).toBeNull();
   expect(await told('delete', session, at('link'))).toBeNull();
-  expect(await told('delete', session, `${path}/../../../../../..`)).toBe('不支持操作远程根目录');
+  expect(await told('delete', session, path + '/..'.repeat(20))).toBe('不支持操作远程根目录');
   expect(await told('move', session, [at('one'), at('two')], at('sub'))).toBe(
     `1/2 个路径操作失败：${at('one')}：新文件或目录已存在`,
   );

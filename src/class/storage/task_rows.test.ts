@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process';
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { until } from '../../../test/peers/until';
 import { common, requireHandle } from '../../common/common';
 import { emptyLog } from '../database/log';
 import { transferDatabase } from '../database/transfers';
@@ -70,7 +71,7 @@ test('a long queue is read little by little, and whoever opens it in between get
   const format = { ...FORMAT, parseTask };
   const opened: Task[][] = [];
   await readAhead(format);
-  await vi.waitFor(() => expect(opened).toEqual([changed]));
+  await until(() => expect(opened).toEqual([changed]));
   expect(parsed).toEqual(changed);
 });
 

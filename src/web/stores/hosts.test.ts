@@ -1,5 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { expect, test, vi } from 'vitest';
+import { until } from '../../../test/peers/until';
 import type { RecordList } from '../../types/record_list';
 import { useHostsStore } from './hosts';
 import { TabType, useTerminalStore } from './terminal';
@@ -25,7 +26,7 @@ vi.stubGlobal('window', {
   records_callbacks: { on: (listener: (typeof listeners)[0]) => listeners.push(listener) },
 });
 const answer = async () => {
-  await vi.waitUntil(() => answers.length > 0);
+  await until(() => expect(answers).not.toEqual([]));
   for (const give of answers.splice(0)) give();
 };
 
@@ -38,7 +39,7 @@ test('whoever waits for the hosts gets what is saved at the call, and open serve
   }
   const shown = () => terminal.serverList.map(({ name, params }) => [name, params.pass]);
 
-  await vi.waitUntil(() => answers.length > 0);
+  await until(() => expect(answers).not.toEqual([]));
   saved = [{ id: '1', name: 'new', pass: 'new' }];
   let done = false;
   const reloaded = hosts.reload().then(() => (done = true));
@@ -63,6 +64,6 @@ test('whoever waits for the hosts gets what is saved at the call, and open serve
   for (const tell of listeners) tell(['hosts']);
   expect(hosts.findCurrent('1')).toBeUndefined();
   await answer();
-  await vi.waitUntil(() => hosts.hosts.length === 0);
+  await until(() => expect(hosts.hosts).toEqual([]));
   expect(shown()[0]).toEqual(['new', 'new']);
 });

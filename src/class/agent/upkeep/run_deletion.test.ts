@@ -1,7 +1,8 @@
 import { readFileSync, statSync } from 'node:fs';
 import { count, eq } from 'drizzle-orm';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { until } from '../../../../test/peers/until';
 import { AgentArtifact } from '../../../entity/agent_artifact';
 import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
 import { AgentMemory } from '../../../entity/agent_memory';
@@ -111,10 +112,10 @@ test('the room of a deleted run goes back to the disk, whatever came after it', 
   add(later, 'kept');
   await deleteRunsCascade([old]);
   const { name } = agentDatabase().$client;
-  await vi.waitFor(() => {
+  await until(() => {
     expect(statSync(name).size).toBeLessThan(3_000_000);
     expect(statSync(`${name}-wal`).size).toBe(0);
-  }, 5000);
+  });
   const kept = agentDatabase().select().from(AgentArtifact).where(eq(AgentArtifact.id, 'kept')).get();
   expect(kept?.content).toBe(content);
 });

@@ -31,7 +31,7 @@ vi.stubGlobal('window', {
 });
 
 async function answer(method: string, data: unknown): Promise<unknown> {
-  await vi.waitUntil(() => asked.length > 0);
+  await until(() => expect(asked).not.toEqual([]));
   const call = asked.shift();
   expect(call?.method).toBe(method);
   await call?.answer(data);

@@ -178,9 +178,6 @@ test('one file is changed by one call at a time', async () => {
   expect(text('notes')).toBe('first');
 });
 
-/** For tests that make many changes, on a machine that is busy. */
-const LONG = { timeout: 120_000 };
-
 /**
  * A random time, on average longer than a change takes, so that the other program's save meets every step of
  * one.
@@ -191,7 +188,7 @@ const statusOf = ({ data }: AgentToolResult) => (data as { status: string }).sta
 test.each<[how: string, save: (content: string) => void]>([
   ['puts a new file in its place', (content) => putThere('notes', content)],
   ['writes into it', (content) => writeFileSync(at('notes'), content)],
-])('100 writes beside an editor that %s take none of its texts', LONG, async (_, save) => {
+])('100 writes beside an editor that %s take none of its texts', async (_, save) => {
   for (let round = 0; round < 100; round++) {
     const [old, theirs, ours] = [randomUUID(), randomUUID(), randomUUID()];
     writeFileSync(at('notes'), old);
@@ -207,53 +204,45 @@ test.each<[how: string, save: (content: string) => void]>([
   }
 });
 
-test(
-  'of 100 writes beside an editor that looks first, each text is in the file or refused',
-  LONG,
-  async () => {
-    const { signal } = new AbortController();
-    for (let round = 0; round < 100; round++) {
-      const [old, theirs, ours] = [randomUUID(), randomUUID(), randomUUID()];
-      writeFileSync(at('notes'), old);
-      const prepared = await prepare('local_file_write_atomic', writeOf(ours, old));
-      const { version: base } = await readVersion(at('notes'), signal);
-      const save = { base, bytes: Buffer.from(theirs), path: at('notes'), isNew: false };
-      const task = { signal, check() {}, submit() {} } as FileTask;
-      const editing = someTime().then(() => commitText(save, at('notes'), task));
-      const [result, edited] = await Promise.all([prepared.execute(signal), Promise.allSettled([editing])]);
-      const done = [...(result.ok ? [ours] : []), ...(edited[0].status === 'fulfilled' ? [theirs] : [])];
-      // Two changes that meet can make each other fail.
-      expect(done.length > 0 ? done : [old, ours, theirs]).toContain(text('notes'));
-      expect(done.length).toBeLessThan(2);
-      expect(names()).toEqual(['notes']);
-    }
-  },
-);
+test('of 100 writes beside an editor that looks first, each text is in the file or refused', async () => {
+  const { signal } = new AbortController();
+  for (let round = 0; round < 100; round++) {
+    const [old, theirs, ours] = [randomUUID(), randomUUID(), randomUUID()];
+    writeFileSync(at('notes'), old);
+    const prepared = await prepare('local_file_write_atomic', writeOf(ours, old));
+    const { version: base } = await readVersion(at('notes'), signal);
+    const save = { base, bytes: Buffer.from(theirs), path: at('notes'), isNew: false };
+    const task = { signal, check() {}, submit() {} } as FileTask;
+    const editing = someTime().then(() => commitText(save, at('notes'), task));
+    const [result, edited] = await Promise.all([prepared.execute(signal), Promise.allSettled([editing])]);
+    const done = [...(result.ok ? [ours] : []), ...(edited[0].status === 'fulfilled' ? [theirs] : [])];
+    // Two changes that meet can make each other fail.
+    expect(done.length > 0 ? done : [old, ours, theirs]).toContain(text('notes'));
+    expect(done.length).toBeLessThan(2);
+    expect(names()).toEqual(['notes']);
+  }
+});
 
-test(
-  'killed at any moment, a change leaves the old text or the new one, and nothing that nobody knows of',
-  LONG,
-  async () => {
-    for (let round = 0; round < 40; round++) {
-      const [old, ours] = [text('notes'), randomUUID()];
-      const prepared = await prepare('local_file_write_atomic', writeOf(ours, old));
-      const killing = someTime().then(() => {
-        const killed = ownHelpers();
-        for (const pid of killed) process.kill(pid, 'SIGKILL');
-        return killed;
-      });
-      const status = statusOf(await prepared.execute(new AbortController().signal));
-      if (status === 'unknown') expect([old, ours]).toContain(text('notes'));
-      else expect(text('notes')).toBe(status === 'applied' ? ours : old);
-      const killed = await killing;
-      await expect.poll(() => ownHelpers().filter((pid) => killed.includes(pid))).toEqual([]);
-    }
-    await tidyHere();
-    expect(names().map((name) => at(name))).toEqual([
-      ...keptFiles()
-        .map(({ path }) => path)
-        .sort(),
-      at('notes'),
-    ]);
-  },
-);
+test('killed at any moment, a change leaves the old text or the new one, and nothing that nobody knows of', async () => {
+  for (let round = 0; round < 40; round++) {
+    const [old, ours] = [text('notes'), randomUUID()];
+    const prepared = await prepare('local_file_write_atomic', writeOf(ours, old));
+    const killing = someTime().then(() => {
+      const killed = ownHelpers();
+      for (const pid of killed) process.kill(pid, 'SIGKILL');
+      return killed;
+    });
+    const status = statusOf(await prepared.execute(new AbortController().signal));
+    if (status === 'unknown') expect([old, ours]).toContain(text('notes'));
+    else expect(text('notes')).toBe(status === 'applied' ? ours : old);
+    const killed = await killing;
+    await expect.poll(() => ownHelpers().filter((pid) => killed.includes(pid))).toEqual([]);
+  }
+  await tidyHere();
+  expect(names().map((name) => at(name))).toEqual([
+    ...keptFiles()
+      .map(({ path }) => path)
+      .sort(),
+    at('notes'),
+  ]);
+});

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync } from 'node:f
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { until } from '../../../../../test/peers/until';
 import { LocalError } from '../../../../local/local_error';
 import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
 import type { LocalDirectoryIntent, LocalSessionState } from '../../../../types/local_agent_session';
@@ -175,14 +176,14 @@ test('a session is closed only when nothing of it is left', async () => {
   const { fail } = callIn('run');
   expect(() => callIn('run')).toThrow('LOCAL_AGENT_REQUEST_CONFLICT');
   fail(new UnfinishedNativeRun(gone.promise));
-  await vi.waitFor(() =>
+  await until(() =>
     expect(() => contexts.assertSession(owner, 'run', target)).toThrow('LOCAL_AGENT_RESULT_UNKNOWN'),
   );
   const stops = [contexts.stopRun('run', 'failed', null), contexts.stopRun('run', 'completed', null)];
   for (const stop of stops) await expect(stop).rejects.toThrow('LOCAL_AGENT_RESULT_UNKNOWN');
   expect(told()).toEqual(['ready  ', 'stopping  ', 'stopping  LOCAL_AGENT_RESULT_UNKNOWN']);
   gone.resolve();
-  await vi.waitFor(() => expect(told().at(-1)).toBe('closed unknown LOCAL_AGENT_RESULT_UNKNOWN'));
+  await until(() => expect(told().at(-1)).toBe('closed unknown LOCAL_AGENT_RESULT_UNKNOWN'));
   expect(contexts.isAtWork('run')).toBe(false);
 });
 

@@ -195,7 +195,7 @@ echo said; echo done >'${done}'`,
   await expect(server.call(packageActionTool, { name: 'bash', action: 'install' })).rejects.toThrow(
     '无法确认服务器上的命令是否已结束',
   );
-  await expect.poll(() => existsSync(done), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => existsSync(done)).toBe(true);
   await server.stop();
 });
 
