@@ -77,7 +77,7 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
   });
   watch(
     () => items.value[0]?.key,
-    () => selectedKeys.value && scroller.value?.scrollTo(0, 0),
+    () => selectedKeys.value && sight.showFirst(),
   );
 
   /** Does what a key stands for. False when it means nothing here. */

@@ -1,5 +1,5 @@
 import { useElementSize, useEventListener } from '@vueuse/core';
-import { computed, onActivated, type Ref, reactive, ref } from 'vue';
+import { computed, type Ref, reactive, ref, watch } from 'vue';
 import { useSteadyEnd } from './use_steady_end';
 
 /**
@@ -74,8 +74,9 @@ export function useItemsInSight<Item extends ListedItem>({
   useEventListener(scroller, 'dragend', () => {
     held.drag = undefined;
   });
-  // An element that was out of the document is scrolled to its top when it comes back.
-  onActivated(() => scroller.value?.scrollTo(0, top.value));
+  // An element that was out of the document is scrolled to its top when it comes back. It may stay hidden for a
+  // while, and can't be scrolled before it has a height.
+  watch(height, (_, before) => before === 0 && scroller.value?.scrollTo(0, top.value));
 
   const perLine = computed(() => (itemWidth ? Math.max(1, Math.floor(width.value / itemWidth())) : 1));
   const linesInSight = computed(() => Math.max(1, Math.floor(height.value / lineHeight())));
@@ -142,6 +143,11 @@ export function useItemsInSight<Item extends ListedItem>({
 
   return {
     drawn,
+    /** Scrolls to the top, also for a list that is hidden now. */
+    showFirst(): void {
+      top.value = 0;
+      scroller.value?.scrollTo(0, 0);
+    },
     perLine,
     linesInSight,
     /** The height in pixels of all lines and of the free ground below them. */
