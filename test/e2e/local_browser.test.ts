@@ -48,7 +48,7 @@ test('the last folder is there again; folders are entered, left and gone back to
   await row('site').dblclick();
   await expect.poll(names).toEqual(['css', 'Notes.txt', 'page9.html', 'page10.html']);
   await press('Alt+ArrowUp');
-  await row('site').waitFor();
+  await row('site').and(page.locator('[aria-selected=true]:focus')).waitFor();
   await press('Alt+ArrowLeft');
   await expect.poll(path).toBe(join(folder, 'site'));
   await press('Control+l');

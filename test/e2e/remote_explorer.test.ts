@@ -595,7 +595,7 @@ test('files are copied to this machine and back, also by dragging, and stay wher
   await refusal.waitFor();
 
   await press('Alt+ArrowUp');
-  await row('docs').waitFor();
+  await row('docs').and(page.locator('[aria-selected=true]:focus')).waitFor();
   // It lies over the rows, would be what is dropped on, and stays as long as the mouse is on it.
   await page.mouse.move(0, 0);
   await refusal.waitFor({ state: 'hidden' });

@@ -70,6 +70,8 @@ function actOf(event: KeyboardEvent): PersonAct | undefined {
     const isAsking = ASKING.has(resolveShortcut(event, 'terminal.session') ?? '') || isQuit(event);
     return isAsking || resolveShortcut(event, 'terminal.container') ? 'press' : 'text';
   }
+  // With Alt, an arrow leads to another folder.
+  if (altKey && !isText(target)) return 'press';
   if (MOVES.has(key)) return 'look';
   if (ctrlKey || altKey || metaKey) return 'press';
   // Letters do nothing outside text fields. They may be meant for something that is about to open.

@@ -51,18 +51,21 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     return [...drawn].find((element) => element.dataset.rowKey === key);
   }
 
-  /** Moves the keyboard focus to an item and scrolls to it. */
-  async function focusItem(key: string): Promise<void> {
+  /** Scrolls to an item, from which the keys go on when the list gets them. */
+  async function showItem(key: string): Promise<void> {
     lead(key);
     await nextTick();
     elementOf(key)?.scrollIntoView({ block: 'nearest' });
+  }
+
+  /** Moves the keyboard focus to an item and scrolls to it. */
+  async function focusItem(key: string): Promise<void> {
+    await showItem(key);
     elementOf(key)?.focus({ preventScroll: true });
   }
 
-  /** Moves the keyboard focus to the list without scrolling: to the selected item, if there is one. */
+  /** Moves the keyboard focus to the list without scrolling: to the item that the person has come to last. */
   async function focus(): Promise<void> {
-    const selected = items.value.find(({ key }) => selectedKeys.value?.has(key));
-    if (selected) activeKey.value = selected.key;
     await nextTick();
     const element = list.isLoading() ? scroller.value : (elementOf(entryKey.value) ?? scroller.value);
     element?.focus({ preventScroll: true });
@@ -192,6 +195,7 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
       return item.key === entryKey.value ? 0 : -1;
     },
     focus,
+    showItem,
     focusItem,
     expectGoing,
     selectAll: () => selectOnly(items.value),
