@@ -27,8 +27,8 @@ export function usePlacesOfFocus(): void {
   useEventListener(document, 'focusin', ({ target }) => {
     // After a dialog, the component kit focuses the page itself if the earlier element can't take the focus.
     if (!(target instanceof HTMLElement) || target === document.body) return;
-    const list = target.closest<HTMLElement>(LISTS);
-    const latest = list && list !== target ? [list, target] : [target];
+    const list = target.matches('[data-row-key]') && target.closest<HTMLElement>(LISTS);
+    const latest = list ? [list, target] : [target];
     const others = places.filter((place) => !latest.includes(place.deref() ?? target));
     places = [...others, ...latest.map((place) => new WeakRef(place))].slice(-MAX_PLACES);
     const home = target.closest<HTMLElement>('[data-home]');
@@ -109,7 +109,7 @@ export function latestWork(): HTMLElement | undefined {
   return works.findLast((element) => isShell(element) || canTakeFocus(element));
 }
 
-const isWork = (element: HTMLElement) => isText(element) || element.closest(LISTS) !== null;
+const isWork = (element: HTMLElement) => isText(element) || element.matches(`${LISTS}, [data-row-key]`);
 
 /**
  * Gives the focus back to a text editor that is on screen again. `own` is a selector for its elements. False
