@@ -6,11 +6,11 @@ import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { inspectLocalPreviewFormat } from '../../../local/preview_format';
 import type { FtpCommands } from '../../ftp/commands';
-import { isOwnPath } from '../policy/own_folders';
+import { isOwnPath, isWithin } from '../policy/own_folders';
 import { isSensitiveFilePath } from '../policy/sensitive_paths';
 import { MAX_FETCHED_BYTES, readFromSite } from './file_content';
 import { linesHolding, searchableText } from './found_lines';
-import { isPackedLog, tellNotSearched } from './searched_files';
+import { isPacked, likeliestFirst, tellNotSearched } from './searched_files';
 
 const MAX_TOTAL_BYTES = 64 * 1024 * 1024;
 /** The time limit of the whole call. The search itself ends earlier, which leaves time to answer. */
@@ -42,7 +42,7 @@ export async function searchSite(
 ): Promise<SiteMatches> {
   const search = new SiteSearch(commands, query, maxMatches);
   if (await commands.isDirectory(path)) await search.lookBelow(path);
-  else await search.lookInto(path, await readFromSite(commands, path));
+  else await search.lookOnlyInto(path);
   return search.result;
 }
 
@@ -50,8 +50,10 @@ class SiteSearch {
   private readonly lines: string[] = [];
   private readonly end = performance.now() + MAX_SEARCH_MS;
   private readonly folders: string[] = [];
-  /** The paths of long files, of packed logs, and of whatever this login may not see. */
+  /** The paths of long and packed files, and of whatever this login may not see. */
   private readonly passedOver: string[] = [];
+  /** The places outside the searched folder that links lead to. */
+  private readonly linked: string[] = [];
   private searchedFiles = 0;
   private bytes = 0;
 
@@ -62,12 +64,13 @@ class SiteSearch {
   ) {}
 
   get result(): SiteMatches {
-    const { lines, searchedFiles, folders, passedOver, maxMatches } = this;
+    const { lines, searchedFiles, folders, passedOver, linked, maxMatches } = this;
     const told = lines.slice(0, maxMatches);
     const hasMore = lines.length > told.length;
     const content = told.map((line) => `${line}\n`).join('');
     const truncated = hasMore || folders.length > 0;
-    return { content, searchedFiles, truncated, hasMore, ...tellNotSearched([...folders, ...passedOver]) };
+    const notSearched = tellNotSearched(likeliestFirst([...folders, ...passedOver], linked));
+    return { content, searchedFiles, truncated, hasMore, ...notSearched };
   }
 
   /** One line more than allowed is collected, which tells that there are more. */
@@ -88,21 +91,34 @@ class SiteSearch {
       for (const entry of entries ?? []) {
         if (this.isOver) return;
         const path = posix.join(folder, entry.name);
-        if (entry.isDirectory && !SKIPPED_NAMES.includes(entry.name)) this.folders.push(path);
-        else if (mayHoldText(path, entry)) await this.fetch(path, entry);
+        if (entry.isSymbolicLink) this.noteLink(root, path, entry);
+        else if (entry.isDirectory && !SKIPPED_NAMES.includes(entry.name)) this.folders.push(path);
+        else if (entry.isFile && isOpenText(path)) await this.fetch(path, entry);
       }
       this.folders.shift();
     }
   }
 
+  /** Links aren't followed, because the person's yes is to a path. */
+  private noteLink(root: string, path: string, { link }: FileInfo): void {
+    const place = link ? posix.resolve(posix.dirname(path), link) : path;
+    if ((!link || !isWithin(place, root)) && isOpenText(place)) this.linked.push(place);
+  }
+
+  /** Searches a single file, for which somebody has asked by its path. */
+  async lookOnlyInto(path: string): Promise<void> {
+    await this.lookInto(path, await readFromSite(this.commands, path));
+    if (this.lines.length === 0 && isPacked(posix.basename(path))) this.passedOver.push(path);
+  }
+
   private async fetch(path: string, { name, size }: FileInfo): Promise<void> {
-    const isWanted = size <= MAX_FETCHED_BYTES && !isPackedLog(name);
+    const isWanted = size <= MAX_FETCHED_BYTES && !isPacked(name);
     const bytes = isWanted && (await unlessRefused(readFromSite(this.commands, path)));
     if (bytes) await this.lookInto(path, bytes);
     else this.passedOver.push(path);
   }
 
-  async lookInto(path: string, bytes: Buffer): Promise<void> {
+  private async lookInto(path: string, bytes: Buffer): Promise<void> {
     this.searchedFiles += 1;
     this.bytes += bytes.length;
     const text = searchableText(posix.basename(path), bytes);
@@ -116,13 +132,13 @@ class SiteSearch {
 }
 
 /**
- * Whether to search a file. Files that may hold secrets or belong to this program aren't searched: the model
- * must ask for each of them by its path.
+ * Whether a search looks into a file, or at least names it. Files that may hold secrets or belong to this
+ * program are left out: the model must ask for each of them by its path.
  */
-function mayHoldText(path: string, { name, isFile }: FileInfo): boolean {
-  const isOpen = !isSensitiveFilePath(path) && !isOwnPath(path);
+function isOpenText(path: string): boolean {
+  const name = posix.basename(path);
   const isText = inspectLocalPreviewFormat(Buffer.alloc(0), name).kind === 'text';
-  return isFile && (isText || isPackedLog(name)) && isOpen;
+  return (isText || isPacked(name)) && !isSensitiveFilePath(path) && !isOwnPath(path);
 }
 
 /** Undefined if this login may not see something, so that the search goes on with the rest. */

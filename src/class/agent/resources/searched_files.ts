@@ -15,20 +15,28 @@ export const MAX_SEARCHED_MIB = 64;
  * begins with many NULs, and counts as text all the same.
  */
 export const LOG_NAMES = ['*log', '*log.[0-9]*', '*log-[0-9]*', '*.out', '*.err', 'messages*'];
-/** The names of older, packed logs. They aren't searched, so the result names them. */
-export const PACKED_LOG_NAMES = ['gz', 'bz2', 'xz', 'zst'].flatMap((ending) =>
-  ['*log', '*log.*', '*log-*', 'messages*'].map((name) => `${name}.${ending}`),
-);
+/** The names of packed files. They aren't searched, so the result names them. */
+export const PACKED_NAMES = 'gz tgz bz2 xz zst lz4 zip 7z rar journal'
+  .split(' ')
+  .map((ending) => `*.${ending}`);
+/** The names of older, packed logs, which are the likeliest to hold what is looked for. */
+export const PACKED_LOG_NAMES = [
+  ...['gz', 'bz2', 'xz', 'zst'].flatMap((ending) =>
+    ['*log', '*log.*', '*log-*', 'messages*'].map((name) => `${name}.${ending}`),
+  ),
+  '*.journal',
+];
 
 const matching = (names: readonly string[]) => {
   const patterns = names.map((name) => name.replaceAll('.', '\\.').replaceAll('*', '.*'));
   return new RegExp(`^(${patterns.join('|')})$`, 'i');
 };
 const log = matching(LOG_NAMES);
+const packed = matching(PACKED_NAMES);
 const packedLog = matching(PACKED_LOG_NAMES);
 
-export const isPackedLog = (name: string): boolean => packedLog.test(name);
-export const isLog = (name: string): boolean => log.test(name) && !isPackedLog(name);
+export const isPacked = (name: string): boolean => packed.test(name);
+export const isLog = (name: string): boolean => log.test(name) && !isPacked(name);
 
 /** Signs that a query was meant as a pattern. */
 const IN_PATTERNS = /\.[*+]|\w\|\w|^\^|\\[bdsw.]|\[\^?.-.*\]/;
@@ -42,6 +50,19 @@ export const patternHint = (query: string, isFound: boolean): { hint?: string } 
 
 /** So many paths are enough to tell where to look next. */
 export const MAX_TOLD_PATHS = 20;
+
+/**
+ * All that a search has passed over, with the likeliest places first, since only some are told: packed files
+ * that are no logs stand behind the others, and what links lead to behind all.
+ */
+export function likeliestFirst(passedOver: readonly string[], linked: readonly string[]): string[] {
+  const isUnlikely = (path: string) => {
+    const name = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
+    return isPacked(name) && !packedLog.test(name);
+  };
+  const likely = passedOver.filter((path) => !isUnlikely(path));
+  return [...likely, ...passedOver.filter(isUnlikely), ...linked];
+}
 
 /** If there are more paths, the list ends with an ellipsis. */
 export const tellNotSearched = (paths: readonly string[]): { notSearched?: string[] } => {

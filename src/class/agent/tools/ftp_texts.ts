@@ -57,7 +57,7 @@ export const ftpSearchTool = ftpTool({
   ...CONTENT_READER,
   name: 'ftp_search',
   description:
-    '在一个 FTP 文本文件，或一个文件夹下的所有文本文件中，搜索固定字符串（区分大小写），返回行号和整行；notSearched 列出未搜索的位置',
+    '在一个 FTP 文本文件，或一个文件夹下的所有文本文件中，搜索固定字符串（区分大小写），返回行号和整行；notSearched 列出未搜索的位置，例如链接指向的',
   properties: {
     path: PATH,
     query: { type: 'string', minLength: 1, maxLength: MAX_QUERY_CHARS },

@@ -74,7 +74,7 @@ const TOOLS: FileTool[] = [
     paths: { path: 'search' },
     version: '1.0.0',
     description:
-      '在一个本机文件，或目录及其子目录中搜索固定字符串（区分大小写）：默认搜索文本文件的内容，mode=name 时搜索文件名。跳过 .git、node_modules、链接和可能含密码的文件；notSearched 列出其他未搜索的位置',
+      '在一个本机文件，或目录及其子目录中搜索固定字符串（区分大小写）：默认搜索文本文件的内容，mode=name 时搜索文件名。跳过 .git、node_modules 和可能含密码的文件；notSearched 列出其他未搜索的位置，例如链接指向的',
     capability: 'file.search',
     executionClass: 'read',
     properties: {

@@ -108,6 +108,10 @@ export type NodeState = Pick<LocalSearchNodeInfo, 'dev' | 'ino' | 'mode' | 'size
 export const isSameState = (one: NodeState, other: NodeState): boolean =>
   stateOf(one).join() === stateOf(other).join();
 
+/** Whether this is the same file, and has more bytes than before. */
+export const isLonger = (now: NodeState, before: NodeState): boolean =>
+  now.size > before.size && now.dev === before.dev && now.ino === before.ino && now.mode === before.mode;
+
 const stateOf = ({ dev, ino, mode, size, mtimeNs, ctimeNs }: NodeState) =>
   [dev, ino, mode, size, mtimeNs, ctimeNs].map(String);
 

@@ -194,6 +194,7 @@ describe('looking', () => {
     expect(one).toMatchObject({ scanned: 0, matches: [{ path: at('a/one.txt'), line: 2 }] });
     const names = await search({ query: 'two', mode: 'name' });
     expect(names.matches).toEqual([{ path: at('a/b/two.txt'), line: null, preview: null }]);
+    expect((await search({ query: 'link', mode: 'name' })).matches).toMatchObject([{ path: at('link') }]);
   });
 
   test('a search reads long logs, also emptied ones, and names what it has not read', async () => {

@@ -11,7 +11,7 @@ import { LocalAgentContextError } from '../../policy/local_errors';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { decodeWhole } from '../../resources/file_text';
 import type { ReadText } from '../../tools/local_execution';
-import { BoundNode, changed, isSameState, type NodeState } from './bound_node';
+import { BoundNode, changed, isLonger, isSameState, type NodeState } from './bound_node';
 import { MAX_WHOLE_BYTES } from './requests';
 
 const PIECE_BYTES = 64 * 1024;
@@ -31,6 +31,8 @@ export async function readWhole(node: BoundNode, signal: AbortSignal): Promise<W
 interface FilePart {
   offset: number;
   length: number;
+  /** Whether the file may become longer meanwhile, as a log does all the time. */
+  mayGrow?: boolean;
 }
 
 export async function readPart(node: BoundNode, part: FilePart, signal: AbortSignal): Promise<Buffer> {
@@ -54,10 +56,11 @@ export async function readUnchanged(
   folder: LocalSearchDirectoryAccess,
   name: string,
   seen: NodeState,
-  { offset, length }: FilePart,
+  { offset, length, mayGrow }: FilePart,
 ): Promise<Buffer> {
   const requireSame = async (info: Promise<LocalSearchNodeInfo>) => {
-    if (!isSameState(await info, seen)) throw changed();
+    const now = await info;
+    if (!isSameState(now, seen) && !(mayGrow && isLonger(now, seen))) throw changed();
   };
   await requireSame(folder.lstat(name));
   const bytes = await readOpen(folder, name, async (file) => {

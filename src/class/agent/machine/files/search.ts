@@ -12,11 +12,18 @@ import type {
 import { isOwnPath, knowOwnFolders, ownFolders } from '../../policy/own_folders';
 import { holdsOnlySecrets, isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { linesHolding, searchableText } from '../../resources/found_lines';
-import { isPackedLog, MAX_SEARCHED_MIB, patternHint, tellNotSearched } from '../../resources/searched_files';
+import {
+  isPacked,
+  likeliestFirst,
+  MAX_SEARCHED_MIB,
+  patternHint,
+  tellNotSearched,
+} from '../../resources/searched_files';
 import type { BoundNode } from './bound_node';
 import { inFolder, unlessGone } from './browsing';
 import { nativeFileErrorCode } from './error_codes';
 import type { FileTool } from './file_work';
+import { placesBehind } from './linked_places';
 import { readUnchanged } from './reading';
 import { type SearchRequest, searchRequest } from './requests';
 import { previewOf } from './shown_text';
@@ -48,11 +55,13 @@ export const searchTool: FileTool = {
         );
         if (node.present.isFile()) await search.runOn(node);
         else await search.run(node.path, node.present);
-        const { matches, scanned, skipped, truncated, failures, notSearched } = search;
+        const { matches, scanned, skipped, truncated, failures, notSearched, links } = search;
         const { path, version } = node;
         const partial = failures.length > 0;
         const found = { path, version, mode, query, matches, scanned, skipped, truncated, partial, failures };
-        const data = { ...found, ...tellNotSearched(notSearched), ...patternHint(query, matches.length > 0) };
+        const linked = await placesBehind(links, path, signal);
+        const passedOver = tellNotSearched(likeliestFirst(notSearched, linked));
+        const data = { ...found, ...passedOver, ...patternHint(query, matches.length > 0) };
         const [first] = failures;
         return first
           ? { ok: false, data, error: nativeFileErrorCode(new LocalError(first.code)) }
@@ -78,10 +87,12 @@ export class FolderSearch {
   readonly matches: Match[] = [];
   readonly failures: { path: string; code: LocalErrorCode }[] = [];
   /**
-   * Folders that lie too deep, files that are too long, packed logs, and folders that the search didn't get
+   * Folders that lie too deep, files that are too long, packed files, and folders that the search didn't get
    * to.
    */
   readonly notSearched: string[] = [];
+  /** Links aren't followed, because the person's yes is to a path. */
+  readonly links: string[] = [];
   scanned = 0;
   /** Number of entries that were passed over: links, secrets and files that aren't text. */
   skipped = 0;
@@ -146,7 +157,7 @@ export class FolderSearch {
     const isOwn = isOwnPath(path, this.own) || this.isOwnFolder(info);
     const isSecret = isSensitiveNativeFilePath(path, process.platform);
     const isClosed = info.isDirectory() ? holdsOnlySecrets(path) : isSecret;
-    if (info.isSymbolicLink() || isOwn || isClosed || SKIPPED_NAMES.includes(name)) {
+    if (isOwn || isClosed || SKIPPED_NAMES.includes(name)) {
       this.skipped++;
       return;
     }
@@ -154,7 +165,10 @@ export class FolderSearch {
     // Names are compared as people read them: those from older systems are stored in another encoding.
     const isNamedSo = mode === 'name' && shownName(name, languageInForce()).includes(query);
     if (isNamedSo && !isSecret) this.add({ path, line: null, preview: null });
-    if (info.isDirectory()) {
+    if (info.isSymbolicLink()) {
+      this.skipped++;
+      this.links.push(path);
+    } else if (info.isDirectory()) {
       if (depth + 1 < maxDepth) this.folders.push({ path, info, depth: depth + 1 });
       else this.notSearched.push(path);
     } else if (mode === 'content') await this.searchFile(access, path, name, info);
@@ -171,12 +185,12 @@ export class FolderSearch {
       this.skipped++;
       return;
     }
-    if (size > MAX_FILE_BYTES || this.bytesRead + size > MAX_READ_BYTES || isPackedLog(name)) {
+    if (size > MAX_FILE_BYTES || this.bytesRead + size > MAX_READ_BYTES || isPacked(name)) {
       this.notSearched.push(path);
       return;
     }
     this.bytesRead += size;
-    const bytes = await readUnchanged(access, name, info, { offset: 0, length: size });
+    const bytes = await readUnchanged(access, name, info, { offset: 0, length: size, mayGrow: true });
     const text = searchableText(name, bytes);
     if (!text) {
       this.skipped++;

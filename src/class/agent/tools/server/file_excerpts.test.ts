@@ -1,4 +1,4 @@
-import { truncateSync } from 'node:fs';
+import { symlinkSync, truncateSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { ServerFiles } from '../../../../../test/peers/agent_files';
 import { canHaveOwnUser } from '../../../../../test/peers/own_users';
@@ -79,8 +79,10 @@ test('a small server is searched as well', async () => {
   small.make('logs/picture', '\0OutOfMemory');
   small.make('logs/text', 'OutOfMemory');
   small.make('logs/old.log.gz');
+  const elsewhere = small.make('elsewhere');
+  symlinkSync('../elsewhere', small.path('logs/link'));
   expect(await small.call(fileSearchTool, { path, query: 'OutOfMemory' })).toMatchObject({
-    data: { content: `${path}/text:1:OutOfMemory\n`, notSearched: [`${path}/old.log.gz`] },
+    data: { content: `${path}/text:1:OutOfMemory\n`, notSearched: [`${path}/old.log.gz`, elsewhere] },
   });
   await small.stop();
 });

@@ -1,5 +1,6 @@
 /** Tools that read parts of a server's text files: the lines that hold a text, and the last ones. */
 
+import { posix } from 'node:path';
 import { textOfBytes, textOfPath } from '../../../../common/byte_names';
 import { Refusal } from '../../../../common/errors';
 import { olderForms } from '../../../../common/older_text';
@@ -10,16 +11,19 @@ import { isSensitiveFilePath } from '../../policy/sensitive_paths';
 import { boundedCount } from '../../records/bounded_count';
 import { decodeLines } from '../../resources/file_text';
 import {
+  isPacked,
   LOG_NAMES,
   MAX_SEARCHED_MIB,
   MAX_TOLD_PATHS,
   PACKED_LOG_NAMES,
+  PACKED_NAMES,
   patternHint,
   tellNotSearched,
 } from '../../resources/searched_files';
 import { schemaOf } from '../schema';
 import { convertedInteger, validateFilePath } from './arguments';
 import { CONTENT_READER, SSH_FILE_READ_MAX_BYTES } from './file_read';
+import { LINKED_PLACES } from './linked_places';
 import { aboutPath, openRegularFile, payloadOf, printed, REAL_PATH, REQUIRE_READABLE } from './server_file';
 import { answerOf, executeAgentCommand, linesWithin, serverTool } from './server_tool';
 
@@ -36,7 +40,7 @@ export const fileSearchTool = serverTool({
   definition: {
     name: 'file_search',
     description:
-      '在一个文本文件，或一个文件夹下的所有文本文件中，搜索固定字符串（区分大小写），返回行号和整行；notSearched 列出未搜索的位置',
+      '在一个文本文件，或一个文件夹下的所有文本文件中，搜索固定字符串（区分大小写），返回行号和整行；notSearched 列出未搜索的位置，例如链接指向的',
     parameters: schemaOf(
       {
         path: { type: 'string', description: '文件或文件夹的绝对路径' },
@@ -57,7 +61,11 @@ export const fileSearchTool = serverTool({
     const isFolder = execution.stdout.startsWith(FOLDER_MARK);
     const read = (stdout: string) => {
       const found = (isFolder ? readFolder : readMatches)(stdout, asked);
-      return { ...asked, ...found, ...patternHint(asked.query, found.content !== '') };
+      const isInVain = found.content === '' && isPacked(posix.basename(asked.path));
+      return {
+        ...{ ...asked, ...found, ...patternHint(asked.query, found.content !== '') },
+        ...(!isFolder && isInVain && tellNotSearched([asked.path])),
+      };
     };
     return answerOf(execution, read, { partWillDo: isFolder });
   },
@@ -123,7 +131,7 @@ const IS_SEARCHED = `-type f -size -${MAX_SEARCHED_MIB * 1024}k`;
 /** Searches all files below `$path`. Ends with 1 if something couldn't be read. */
 function searchBelow(query: string): string {
   const search = (tests: string, options: string) =>
-    `find "$path" -xdev ${IS_SEARCHED} ! ${named(PACKED_LOG_NAMES)} ${tests} -exec grep ${options} -H -n -F ${wanted(query)} {} +`;
+    `find "$path" -xdev ${IS_SEARCHED} ! ${named(PACKED_NAMES)} ${tests} -exec grep ${options} -H -n -F ${wanted(query)} {} +`;
   return `text=
 grep -qI x </dev/null 2>/dev/null; [ $? = 2 ] || text=-I
 { closed=$({ { ${search(named(LOG_NAMES), '-a')}
@@ -135,13 +143,18 @@ ${search(`! ${named(LOG_NAMES)}`, '$text')}; } >&3
 /** File systems that hold no files of people, or show files that lie elsewhere. */
 const NO_FILES = 'proc | sysfs | devpts | cgroup* | *debugfs | tracefs | securityfs | squashfs | overlay*';
 
-/** Lists what a search below `$path` leaves out: other disks, long files and packed logs. */
+/**
+ * Lists what a search below `$path` leaves out: other disks, long files, packed files, of which the logs come
+ * first, and what links lead to.
+ */
 const NOT_SEARCHED = `{ own=$(stat -c %d "$path")
 find "$path" -xdev -type d -exec stat -c '%d %n' {} + | grep '^[0-9]* /' | grep -v "^$own " | cut -d ' ' -f 2- |
 while IFS= read -r folder; do
 case $(stat -f -c %T "$folder") in ${NO_FILES}) ;; *) printf '%s\\n' "$folder" ;; esac
 done
-find "$path" -xdev -type f \\( ! \\( ${IS_SEARCHED} \\) -o ${named(PACKED_LOG_NAMES)} \\)
+find "$path" -xdev -type f \\( ! \\( ${IS_SEARCHED} \\) ! ${named(PACKED_NAMES)} -o ${named(PACKED_LOG_NAMES)} \\)
+find "$path" -xdev -type f ${named(PACKED_NAMES)} ! ${named(PACKED_LOG_NAMES)}
+${LINKED_PLACES}
 } 2>/dev/null
 :`;
 

@@ -62,6 +62,9 @@ test('a find says which folders it has not entered, and finds names from older s
   const whole = await find({ query: 'd', maxDepth: 4 });
   expect(whole).toMatchObject({ entries: [{ relativePath: 'a/b/c/d' }] });
   expect(whole).not.toHaveProperty('notSearched');
+  symlinkSync(files.makeFolder('release 41'), `${path}/a/current`);
+  symlinkSync('a/b', `${path}/inside`);
+  expect(await find({ query: 'd', maxDepth: 4 })).toMatchObject({ notSearched: [`${path}/a/current`] });
 
   // A file "配置.ini" and its text, both in GBK.
   const old = Buffer.concat([Buffer.from(`${path}/`), Buffer.from('c5e4d6c32e696e69', 'hex')]);

@@ -8,6 +8,7 @@ import { MAX_TOLD_PATHS, tellNotSearched } from '../../resources/searched_files'
 import { schemaOf } from '../schema';
 import { convertedInteger, validateFilePath } from './arguments';
 import { entriesBelow, firstFields, firstOf, openFolder, parseEntries } from './directory_entries';
+import { linkedFolders } from './linked_places';
 import { payloadOf, printed } from './server_file';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
 
@@ -21,7 +22,7 @@ export const fileFindTool = serverTool({
   definition: {
     name: 'file_find',
     description:
-      '在目录下按名称片段进行有深度和数量限制的查找，不读取文件内容；notSearched 列出因深度限制未进入的目录。',
+      '在目录下按名称片段进行有深度和数量限制的查找，不读取文件内容；notSearched 列出未进入的目录：过深的，以及链接指向别处的。',
     parameters: schemaOf(
       {
         path: { type: 'string' },
@@ -72,7 +73,9 @@ export function buildDirectorySearchCommand(
   // The folders of this program are left out, as the host may be this very machine.
   const own = ownFolders().map((hidden) => `-ipath ${shellWord(literal(hidden))} -prune -o`);
   const [found, first] = entriesBelow(`-maxdepth ${depth} ${own.join(' ')} ${names}`, '%P', count);
-  const deeper = `find -H "$path" -mindepth ${depth} -maxdepth ${depth} -type d ! -empty -print0 2>/dev/null; :`;
+  const deeper = `{ find -H "$path" -mindepth ${depth} -maxdepth ${depth} -type d ! -empty -print0
+${linkedFolders(`-mindepth 1 -maxdepth ${depth}`)}
+} 2>/dev/null; :`;
   const command = `${openFolder(folder)}
 ${printed('deeper_base64', deeper, firstFields(MAX_TOLD_PATHS + 1))}
 ${printed('entries_base64', found, first)}`;

@@ -5,7 +5,7 @@ import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { LocalAgentContextError } from '../../../policy/local_errors';
 import { validateEncoding } from '../../../resources/file_input';
 import { partPage, rangeOfPage } from '../../../resources/file_text';
-import { patternHint, tellNotSearched } from '../../../resources/searched_files';
+import { likeliestFirst, patternHint, tellNotSearched } from '../../../resources/searched_files';
 import { requireInteger } from '../../calls/request';
 import { previewOf, showPage } from '../../files/shown_text';
 import type { GuestFileCall } from './call';
@@ -41,15 +41,16 @@ export async function readPage(call: GuestFileCall, signal: AbortSignal): Promis
 
 export async function search(call: GuestFileCall, signal: AbortSignal): Promise<AgentToolResult> {
   const encodings = ['utf-8', ...olderEncodings(Buffer.alloc(0), languageInForce())];
-  const { notSearched, ...found } = await look(call, signal, { encodings });
-  const lists = [found.matches, found.failures, notSearched];
+  const { notSearched, linked, ...found } = await look(call, signal, { encodings });
+  const lists = [found.matches, found.failures, notSearched, linked];
   if (!Array.isArray(found.matches) || !lists.every(Array.isArray)) throw malformed();
   const matches = found.matches.map((match: unknown) => {
     if (!isPlainRecord(match)) throw malformed();
     return { ...match, preview: shorten(match.preview, String(found.query)) };
   });
   const plain = patternHint(String(found.query), matches.length > 0);
-  const data = { ...found, matches, ...tellNotSearched(notSearched as string[]), ...plain };
+  const passedOver = tellNotSearched(likeliestFirst(notSearched as string[], linked as string[]));
+  const data = { ...found, matches, ...passedOver, ...plain };
   return found.partial ? { ok: false, error: 'LOCAL_AGENT_DIRECTORY_INVALID', data } : { ok: true, data };
 }
 

@@ -1,5 +1,5 @@
 import { PRIVATE_PATH, SECRET_PATH } from '../../../policy/sensitive_paths';
-import { LOG_NAMES, MAX_SEARCHED_MIB, PACKED_LOG_NAMES } from '../../../resources/searched_files';
+import { LOG_NAMES, MAX_SEARCHED_MIB, MAX_TOLD_PATHS, PACKED_NAMES } from '../../../resources/searched_files';
 import { joinGuestProgram } from '../guest_program';
 import browsing from './guest/browsing.py?raw';
 import changing from './guest/changing.py?raw';
@@ -9,8 +9,9 @@ import reading from './guest/reading.py?raw';
 import worker from './guest/worker.py?raw';
 
 const searchedFiles = `LOG_NAMES = ${JSON.stringify(LOG_NAMES)}
-PACKED_LOG_NAMES = ${JSON.stringify(PACKED_LOG_NAMES)}
-MAX_SEARCHED_MIB = ${MAX_SEARCHED_MIB}`;
+PACKED_NAMES = ${JSON.stringify(PACKED_NAMES)}
+MAX_SEARCHED_MIB = ${MAX_SEARCHED_MIB}
+MAX_TOLD_PATHS = ${MAX_TOLD_PATHS}`;
 
 const secretPaths = `SECRET_PATH = ${JSON.stringify(SECRET_PATH)}
 PRIVATE_PATH = ${JSON.stringify(PRIVATE_PATH)}`;

@@ -8,7 +8,7 @@ import posixpath
 from inspection import kind_of
 from pinned_folder import FileFailure, Pin, error_code, folder_version, require
 from reading import MAX_WHOLE_BYTES, digest_of, file_version, holds_only_secrets, read_at, sensitive
-from searched_files import LOG_NAMES, MAX_SEARCHED_MIB, PACKED_LOG_NAMES
+from searched_files import LOG_NAMES, MAX_SEARCHED_MIB, MAX_TOLD_PATHS, PACKED_NAMES
 
 MAX_SCANNED = 10000
 MAX_FAILURES = 20
@@ -89,7 +89,22 @@ def search(folder, name, path, request, found):
         "partial": bool(run.failures),
         "failures": run.failures,
         "notSearched": run.not_searched,
+        "linked": places_behind(run.links, path),
     }
+
+
+def places_behind(links, searched):
+    """The files and folders outside the searched one that links lead to, as many as are ever told."""
+    places = []
+    for link in links:
+        place = os.path.realpath(link)
+        is_inside = place == searched or place.startswith(searched.rstrip("/") + "/")
+        is_known = os.path.isfile(place) or os.path.isdir(place)
+        if is_known and not is_inside and place not in places:
+            places.append(place)
+        if len(places) > MAX_TOLD_PATHS:
+            break
+    return places
 
 
 def is_named(name, patterns):
@@ -118,9 +133,11 @@ class Search:
         self.matches = []
         self.failures = []
         self.folders = []
-        # Folders that lie too deep, files that are too long, packed logs, and folders that the search didn't
+        # Folders that lie too deep, files that are too long, packed files, and folders that the search didn't
         # get to.
         self.not_searched = []
+        # Links aren't followed, because the person's yes is to a path.
+        self.links = []
         self.scanned = 0
         # Number of entries that were passed over: links, secrets and files that aren't text.
         self.skipped = 0
@@ -159,7 +176,7 @@ class Search:
         path = posixpath.join(folder.path, name)
         status = folder.look(name)
         kind = kind_of(status)
-        is_plain = kind == "directory" or (kind == "file" and status.st_nlink == 1)
+        is_plain = kind in ("directory", "symlink") or (kind == "file" and status.st_nlink == 1)
         closed = holds_only_secrets if kind == "directory" else sensitive
         if not is_plain or closed(path) or name in SKIPPED_NAMES:
             self.skipped += 1
@@ -169,6 +186,9 @@ class Search:
                 self.folders.append((path, depth + 1))
             else:
                 self.not_searched.append(path)
+        if kind == "symlink":
+            self.skipped += 1
+            self.links.append(path)
         if self.is_for_names:
             # Names from older systems are stored in other encodings.
             if any(form in os.fsencode(name) for form in self.forms) and not sensitive(path):
@@ -178,11 +198,11 @@ class Search:
 
     def search_file(self, folder, name, path, size):
         is_long = size > MAX_SEARCHED_FILE_BYTES or self.bytes_read + size > MAX_SEARCHED_BYTES
-        if is_long or is_named(name, PACKED_LOG_NAMES):
+        if is_long or is_named(name, PACKED_NAMES):
             self.not_searched.append(path)
             return
         self.bytes_read += size
-        _, data = read_at(folder, name, limit=MAX_SEARCHED_FILE_BYTES)
+        _, data = read_at(folder, name, limit=MAX_SEARCHED_FILE_BYTES, may_grow=True)
         if b"\0" in data:
             if not is_named(name, LOG_NAMES):
                 self.skipped += 1

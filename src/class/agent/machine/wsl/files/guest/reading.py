@@ -44,21 +44,33 @@ def file_version(path, status):
     return fingerprint(path, *state_of(status)[:-1])
 
 
-def read_at(folder, name, offset=0, limit=MAX_WHOLE_BYTES, whole=False):
-    """Gives a file's status and a part of it. Fails when somebody changes or replaces it meanwhile."""
+def is_longer(now, before):
+    """Whether this is the same file, and has more bytes than before."""
+    return node_of(now) == node_of(before) and now.st_size > before.st_size
+
+
+def read_at(folder, name, offset=0, limit=MAX_WHOLE_BYTES, whole=False, may_grow=False):
+    """Gives a file's status and a part of it. Fails when somebody changes or replaces it meanwhile.
+
+    With `may_grow` the file may become longer, as a log does all the time.
+    """
+
+    def require_same(now, before):
+        require(state_of(now) == state_of(before) or (may_grow and is_longer(now, before)))
+
     folder.check()
     before = folder.look(name)
     require(stat.S_ISREG(before.st_mode))
     handle = os.open(name, os.O_RDONLY | os.O_NOFOLLOW | os.O_NONBLOCK, dir_fd=folder.handle)
     try:
         opened = os.fstat(handle)
-        require(state_of(opened) == state_of(before))
+        require_same(opened, before)
         is_supported = opened.st_nlink == 1 and opened.st_size <= (MAX_WHOLE_BYTES if whole else MAX_FILE_BYTES)
         require(is_supported, "LOCAL_AGENT_CAPABILITY_UNAVAILABLE")
         length = max(0, opened.st_size - offset)
         data = read_bytes(handle, offset, length if whole else min(length, limit))
-        require(state_of(os.fstat(handle)) == state_of(opened))
-        require(state_of(folder.look(name)) == state_of(before))
+        require_same(os.fstat(handle), opened)
+        require_same(folder.look(name), before)
         folder.check()
     finally:
         os.close(handle)

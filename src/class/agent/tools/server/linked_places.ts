@@ -1,0 +1,34 @@
+/**
+ * Parts of scripts that find out where links below a folder lead. Searches don't follow them, because the
+ * person's yes is to a path. The model is told of these places, and can look there itself.
+ */
+
+/**
+ * Prints the files and folders outside `$path` that links below it lead to, each once. When nobody reads on,
+ * it ends: on a whole disk, following all links would take long.
+ */
+export const LINKED_PLACES = `find "$path" -xdev -type l -print0 | xargs -0 -r -n 50 realpath | {
+told='
+'
+while IFS= read -r place; do
+case $place in "\${path%/}"/*) continue ;; esac
+case $told in *"
+$place
+"*) continue ;; esac
+[ -f "$place" ] || [ -d "$place" ] || continue
+told="$told$place
+"
+printf '%s\\n' "$place"
+done
+}`;
+
+/**
+ * Prints the links below `$path` that lead to a folder outside it, each ended by a NUL. `tests` limit where
+ * they are looked for.
+ */
+export const linkedFolders = (tests: string) =>
+  `find -H "$path" ${tests} -type l -xtype d -exec sh -c 'root=$(cd -P -- "$1" && pwd)
+shift
+for link; do
+case $(cd -P -- "$link" && pwd)/ in "\${root%/}"/*) ;; *) printf "%s\\\\0" "$link" ;; esac
+done' sh "$path" {} +`;
