@@ -38,7 +38,7 @@ const copy = (text: string) => page.evaluate((copied) => navigator.clipboard.wri
 /** Presses the keys that are named, and gives each other text as a person's keys or their input method do. */
 async function type(...parts: string[]): Promise<void> {
   for (const part of parts) {
-    if (/^(?:Control\+.|Enter|Escape)$/.test(part)) await page.keyboard.press(part);
+    if (/^(?:Control\+.|Enter|Escape|Backspace|ArrowLeft)$/.test(part)) await page.keyboard.press(part);
     else if (/\P{ASCII}/u.test(part)) await page.keyboard.insertText(part);
     else await page.keyboard.type(part);
   }
@@ -92,6 +92,37 @@ describe.each([
     await startShell(shell);
     await type(...keys, ' > ran', 'Enter', 'exit', 'Enter');
     await written('ran', `${line}\n`);
+  });
+
+  test.each([
+    ['bash --norc', true],
+    ['env LANG=C.UTF-8 bash --norc', true],
+    // It shows the bytes.
+    ['zsh -f', false],
+    ['env LANG=C.UTF-8 zsh -f', true],
+    [
+      `fish --no-config -C 'set -g fish_autosuggestion_enabled 0; function fish_prompt; echo "in> "; end'`,
+      true,
+    ],
+  ])('%s takes typed Chinese for the same name, whatever was pressed before it', async (shell, isShown) => {
+    await startShell(shell);
+    // As many letters as the name has bytes: each could stand for any letter.
+    await type('touch backup', 'Enter');
+    for (const [at, [keys, line]] of (
+      [
+        [['rm -r '], 'rm -r 记录'],
+        [['rm -r ', 'Escape'], 'rm -r 记录'],
+        [['rm logs/', 'Escape', 'Escape'], 'rm logs/记录'],
+        [['rm a', 'Escape', 'Backspace'], 'rm 记录'],
+        [['rm /x', 'ArrowLeft', 'ArrowLeft'], 'rm 记录/x'],
+      ] as const
+    ).entries()) {
+      await type('echo ', ...keys, '记录');
+      if (isShown) await shows(new RegExp(`> echo ${line} *$`, 'm'));
+      await type('Control+e', ` > ran${at}`, 'Enter');
+      await written(`ran${at}`, `${line}\n`);
+    }
+    await type('rm ran*; exit', 'Enter');
   });
 
   test.each(['bash --norc', 'zsh -f', 'sh'])(

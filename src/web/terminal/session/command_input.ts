@@ -35,12 +35,17 @@ export function commandInput(command: string, knowsPasting: boolean): string {
   return `${knowsPasting ? markPaste(lines) : lines}\r`;
 }
 
+/**
+ * Ctrl+^, the rest of a key that does nothing. After an Escape, a line editor waits for the rest of a key, and
+ * would take the start of a text for it. Other keys do more in some shell: a NUL, for example, is a blank in
+ * fish.
+ */
+export const KEY_END = '\x1e';
+
 /** The input for a pasted text. A shell that knows bracketed paste runs none of it before the next Enter. */
-export function pasteInput(text: string, knowsPasting: boolean, followsEscape = false): string {
+export function pasteInput(text: string, knowsPasting: boolean): string {
   const lines = text.replaceAll(/\r?\n/g, '\r').replaceAll(CONTROLS, '');
-  if (!knowsPasting) return lines;
-  // After an Escape the shell waits for the rest of a key, and would take the start of the mark for it.
-  return (followsEscape ? '\0' : '') + markPaste(lines);
+  return knowsPasting ? markPaste(lines) : lines;
 }
 
 /**

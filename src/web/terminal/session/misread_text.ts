@@ -32,10 +32,18 @@ export function mendMisread(text: string, emulator: Terminal): Promise<string> |
     const listener = emulator.onWriteParsed(() => {
       const shown = textToCursor(emulator);
       if (shown.endsWith(MISREAD)) finish(true);
-      else if (shown.endsWith(last)) finish(false);
+      else if (shown.endsWith(last) || charAtCursor(emulator) === last) finish(false);
     });
     const timer = setTimeout(finish, ECHO, false);
   });
+}
+
+/** The character on which the cursor stands, as it does after `r` and `f` in vi mode. */
+function charAtCursor({ buffer: { active } }: Terminal): string | undefined {
+  return active
+    .getLine(active.baseY + active.cursorY)
+    ?.getCell(active.cursorX)
+    ?.getChars();
 }
 
 /** The text before the cursor, with the row above, in which the line may begin. */

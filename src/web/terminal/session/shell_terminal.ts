@@ -9,8 +9,9 @@ import { resolveShortcut } from '../../shortcut_resolver';
 import { terminalFontOptions } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import { INPUT_METHOD_KEY } from '../../widgets/key_events';
+import { ByteColumns } from './byte_columns';
 import { readClipboard, writeClipboard } from './clipboard';
-import { commandInput, INTERRUPT, LINE_KEYS, pasteInput, typedInput } from './command_input';
+import { commandInput, INTERRUPT, KEY_END, LINE_KEYS, pasteInput, typedInput } from './command_input';
 import { keepCompositionInSight } from './composition_place';
 import { CursorBlink } from './cursor_blink';
 import { textBeforeCursor } from './cursor_line';
@@ -58,6 +59,7 @@ export class ShellTerminal {
   private readonly input: TerminalInput;
   private readonly killed: KilledProgram;
   private readonly isZsh: () => boolean;
+  private readonly byteColumns: ByteColumns;
   private fitTimer: number | undefined;
   private destroyed = false;
   /** The person is being asked, or the server, whether the session may end. */
@@ -80,6 +82,7 @@ export class ShellTerminal {
     drawEmojiSequencesInPlace(this.emulator);
     joinWrappedWords(this.emulator);
     this.isZsh = watchForZsh(this.emulator);
+    this.byteColumns = new ByteColumns(this.emulator);
     this.killed = new KilledProgram(this.emulator, this.transport);
     scrollByLines(this.emulator, (keys) => this.sendToProgram(keys));
     keepOwnButtons(this.emulator, element);
@@ -89,7 +92,12 @@ export class ShellTerminal {
       pasted: (text) => this.preparePaste(text),
       // In zsh, a paste would replace the text that Ctrl+Y brings back. So typed text goes there as keys, and
       // only what zsh has misread is pasted.
-      typed: (text) => (this.mayEditLine() && !this.isZsh() ? typedInput(text) : text),
+      typed: (text) => {
+        if (!this.mayEditLine() || !/\P{ASCII}/u.test(text)) return text;
+        if (this.isZsh()) return this.endKey() + text;
+        for (const part of text.match(/\P{ASCII}+/gu) ?? []) this.byteColumns.notePaste(part);
+        return this.endKey() + typedInput(text);
+      },
       mended: (text) => (this.mayEditLine() && this.isZsh() ? mendMisread(text, this.emulator) : undefined),
     });
     element.addEventListener('paste', (event) => this.takePaste(event), { capture: true });
@@ -120,7 +128,7 @@ export class ShellTerminal {
   /** Writes output of the session. `done` runs once the terminal has taken the text. */
   writeTerminal(text: string, done?: () => void): void {
     if (this.destroyed) return;
-    this.output.write(text, () => {
+    this.output.write(this.byteColumns.correct(text), () => {
       this.wroteAt = performance.now();
       done?.();
       this.input.see(() => textBeforeCursor(this.emulator));
@@ -453,7 +461,8 @@ export class ShellTerminal {
     if (!(isSafe || (await mayBeTyped(text)))) return '';
     // As after a key, the newest line shows: a person who doesn't see the pasted text would paste it again.
     this.emulator.scrollToBottom();
-    return pasteInput(text, knowsPasting(), this.input.followsEscape && !this.isFullScreen());
+    if (this.mayEditLine()) this.byteColumns.notePaste(text);
+    return this.endKey() + pasteInput(text, knowsPasting());
   }
 
   /**
@@ -462,6 +471,11 @@ export class ShellTerminal {
    */
   private mayEditLine(): boolean {
     return this.emulator.modes.bracketedPasteMode && !this.isFullScreen();
+  }
+
+  /** What has to stand before a text, so that an Escape before it changes nothing. */
+  private endKey(): string {
+    return this.input.followsEscape && this.mayEditLine() ? KEY_END : '';
   }
 
   private async takesLinesAsText(): Promise<boolean> {

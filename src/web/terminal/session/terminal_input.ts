@@ -15,9 +15,14 @@ const SILENT_START = 1000;
 const ENTER = '\r';
 /** After Enter, Ctrl+C or Ctrl+D, the line at the prompt is empty, and the next key begins a new one. */
 const LINE_ENDS = [ENTER, INTERRUPT, '\x04'];
+const endsLine = (text: string) => LINE_ENDS.some((end) => text.endsWith(end));
 const ESCAPE = '\x1b';
-/** The commands of vi after which keys are text again. After `r`, only a single one is. */
-const INSERTS = /^[AaCcIiRSs]$/;
+/**
+ * The keys behind an Escape after which keys are text again: vi's commands that insert, except for `r`, which
+ * takes a single one. In other modes, `.`, `_` and Backspace bring back or delete a word.
+ */
+const INSERTS = /^[AaCcIiRSs._\x7f]$/;
+const BEYOND_ASCII = /\P{ASCII}/u;
 /**
  * What follows the escape in an emulator's answer to a program's query. The program may wait for it, so it
  * isn't queued with the keys.
@@ -73,7 +78,7 @@ export class TerminalInput {
     () => this.hasBegun,
     (text) => this.sendTyped(text),
   );
-  /** The last key was a single Escape. */
+  /** The last thing that was sent is a single Escape. */
   followsEscape = false;
   /**
    * After an Escape, a line editor in vi mode may take keys for commands. It would do the same with the marks
@@ -103,10 +108,8 @@ export class TerminalInput {
       if (!this.ignoresAnswers) this.post(text);
       return;
     }
-    this.followsEscape = text === ESCAPE;
     const pause = this.notePause();
-    this.isMidLine = !LINE_ENDS.some((end) => text.endsWith(end));
-    this.takesCommands = this.followsEscape || (this.takesCommands && this.isMidLine && !INSERTS.test(text));
+    this.isMidLine = !endsLine(text);
     if (!this.isTaken()) {
       if (text !== ENTER || pause < LOOK || this.transport.isOpening()) return;
       // After this pause, the person has seen that the session is over, and types for the next one.
@@ -136,7 +139,10 @@ export class TerminalInput {
    * of earlier text.
    */
   send(text: string): void {
-    if (this.hasBegun) this.post(text);
+    if (!this.hasBegun || text === '') return;
+    this.followsEscape = text === ESCAPE;
+    this.takesCommands &&= !endsLine(text);
+    this.post(text);
   }
 
   /** Pastes the given text, or else the clipboard's; true when it went to the session. */
@@ -206,6 +212,8 @@ export class TerminalInput {
     this.outgoing = '';
     this.forget();
     this.hasBegun = false;
+    this.followsEscape = false;
+    this.takesCommands = false;
     const now = performance.now();
     this.gap = now - this.typedAt < GLANCE ? { since: now, lacks: 'keys' } : undefined;
   }
@@ -301,11 +309,11 @@ export class TerminalInput {
   }
 
   private sendTyped(text: string): void {
-    if (this.takesCommands) {
-      this.send(text);
-      return;
-    }
-    this.send(this.forms.typed(text));
+    // No command of vi begins with a character beyond ASCII, so right behind the Escape it is text.
+    const isText = this.followsEscape && BEYOND_ASCII.test(text);
+    if (text === ESCAPE) this.takesCommands = true;
+    else if (isText || INSERTS.test(text)) this.takesCommands = false;
+    this.send(this.takesCommands ? text : this.forms.typed(text));
     const mending = this.forms.mended(text);
     if (!mending) return;
     // The next keys wait until the text before them has been corrected.
