@@ -16,6 +16,10 @@ export function requirePath(path: unknown, message: string): asserts path is str
   if (typeof path !== 'string' || path.trim() === '') throw new Refusal(message);
 }
 
+/** The error for a path that should lead to a directory. */
+export const fileRefusal = (path: string) =>
+  new Refusal(say('REASON_ABOUT', { reason: say('IS_A_FILE'), subject: path }));
+
 export function isSftpRemoteRootPath(remotePath: unknown): boolean {
   return typeof remotePath === 'string' && remotePath !== '' && /^\/+$/.test(posix.normalize(remotePath));
 }

@@ -4,6 +4,7 @@ import { setImmediate } from 'node:timers/promises';
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { localTime } from '../../common/local_time';
 import type { FtpEntry } from '../../types/ftp_session';
+import { fileRefusal } from '../remote_path';
 import type { FtpCommands } from './commands';
 import { FtpRefusal } from './refusals';
 import { MINUTE_MS, ZONE_MINUTES, zoneOf } from './server_zone';
@@ -35,7 +36,12 @@ const CHINESE = /[\u4e00-\u9fa5]/;
 
 export async function listEntries(line: FtpLine, path: string): Promise<FtpEntry[]> {
   return line.inTurn(async (commands) => {
-    const found = await commands.list(path);
+    const found = await commands.list(path).catch(async (error) => {
+      // The server only says that it can't go there, also when the path is that of a file.
+      const there =
+        error instanceof FTPError && path ? await commands.find(path).catch(() => undefined) : undefined;
+      throw there?.isFile ? fileRefusal(path) : error;
+    });
     const offset = await offsetOf(commands, path, found);
     const zone = zoneOf(commands.place);
     const entries: FtpEntry[] = [];

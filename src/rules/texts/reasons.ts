@@ -4,6 +4,7 @@ export const REASONS_TEXTS = {
   NO_PERMISSION: ['没有权限', 'You don’t have permission for this', '沒有權限'],
   NOT_A_FOLDER: ['路径中有一项不是目录', 'A part of the path isn’t a folder', '路徑中有一項不是目錄'],
   IS_A_FOLDER: ['这是一个目录', 'This is a folder', '這是一個目錄'],
+  IS_A_FILE: ['这是一个文件，不是目录', 'This is a file, not a folder', '這是一個檔案，不是目錄'],
   FOLDER_NOT_EMPTY: ['目录不为空', 'The folder isn’t empty', '目錄不為空'],
   DISK_FULL: [
     '磁盘空间不足，请腾出空间后重试',
