@@ -223,12 +223,13 @@ async function findStanding(
     const folders = [ours, theirs].filter(({ kind }) => kind === 'directory').length;
     if (folders === 2) return true;
     const [side, old] = isUpload ? [remote, theirs] : [local, { ...ours, path }];
-    const { kind, metadata, isLink } = old;
-    standing.add(theirs.inTree, { kind, metadata, link: isLink ? await side.readLink(old.path) : null });
+    const { kind, metadata, isLink, changed } = old;
+    const link = isLink ? await side.readLink(old.path) : null;
+    standing.add(theirs.inTree, { kind, metadata, link }, changed);
     // Only a file is replaced by a file: a file and a folder never take each other's place.
     if (folders === 0) {
       holdsFiles = true;
-      newest = Math.max(newest, old.changed);
+      newest = Math.max(newest, changed);
     }
     return false;
   });

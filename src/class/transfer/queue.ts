@@ -28,6 +28,9 @@ export interface QueuedTransfer extends Omit<TransferOrder, 'rest' | 'report' | 
   makeExecution?(order: TransferOrder): TransferExecution;
 }
 
+/** What the person has agreed to replace at a target, and when. */
+export type LastAnswer = Pick<TransferOrder, 'standing' | 'agreedAt'>;
+
 interface Entry {
   execution: TransferExecution;
   connection: TransferConnection;
@@ -37,6 +40,8 @@ interface Entry {
 /** Runs the transfers in their turn, and lets only one of them write to each target. */
 export class TransferQueue {
   private readonly entries = new Map<string, Entry>();
+  /** The answers for transfers that have ended badly, by task id. They aren't stored. */
+  private readonly answers = new Map<string, LastAnswer>();
   private readonly claims = new TargetClaims();
   private readonly inTurn = pLimit(AT_ONCE);
   private readonly oneByOne = pLimit(1);
@@ -52,6 +57,16 @@ export class TransferQueue {
   /** Finds a transfer until it has closed all that it had open. */
   find(taskId: string): Readonly<Entry> | undefined {
     return this.entries.get(taskId);
+  }
+
+  /** Gives what the person has last agreed to, if an earlier attempt has run since the program started. */
+  lastAnswer(taskId: string): LastAnswer | undefined {
+    return this.answers.get(taskId);
+  }
+
+  /** Forgets a task that no attempt follows. */
+  forget(taskId: string): void {
+    this.answers.delete(taskId);
   }
 
   /** Tells whether a transfer writes to this target, or waits for its turn to do so. */
@@ -83,7 +98,7 @@ export class TransferQueue {
   }
 
   private add({ makeExecution, ...transfer }: QueuedTransfer, claim: string): void {
-    const { task, connection } = transfer;
+    const { task, connection, standing, agreedAt } = transfer;
     const { sourceId, taskId, attempt } = task;
     const order: TransferOrder = {
       ...transfer,
@@ -94,6 +109,8 @@ export class TransferQueue {
       },
       settled: (lateEnd) => {
         this.entries.delete(taskId);
+        if (execution.task.state === 'completed') this.forget(taskId);
+        else this.answers.set(taskId, { standing, agreedAt });
         this.claims.release([claim]);
         sayDone();
         if (lateEnd) this.history().tellLate({ sourceId, taskId, attempt }, lateEnd);

@@ -8,7 +8,7 @@ import type { TransferHistory } from './history';
 import { leftToMove } from './left_out';
 import { inspectSftpTransferTarget, severalAtOnce } from './preflight';
 import { PREPARED_MS, Preparations } from './preparations';
-import type { QueuedTransfer, TransferQueue } from './queue';
+import type { LastAnswer, QueuedTransfer, TransferQueue } from './queue';
 import { parseTransferIdentity, transferRecord } from './requests';
 import type { TransferSources } from './sources';
 import { AGREED_BEFOREHAND, agreedOnListed, agreementOn, MAX_PREVIOUS_ATTEMPTS } from './state';
@@ -91,14 +91,13 @@ export class TransferRetries {
       throw error;
     });
     if (!item) return;
-    const { isDirectory, conflict } = item.inspection;
-    if (isDirectory && conflict && task.agreement !== undefined) {
+    if (isAnswered(task, item.inspection)) {
       // The person's answer to the last attempt still counts.
       const next = { ...nextAttempt(task, connection), leftOut: leftToMove(task) };
       this.queue.admit(this.history().source(task.sourceId), [{ ...cut, allowOverwrite: true, task: next }]);
     } else if (!needsAnswer(task, item.inspection)) await this.admit(connection, [item], false);
     // A new folder whose name is taken stays unknown: it may be this very one, whole, whose last step had no answer.
-    else if (!isDirectory) this.note(task, 'failed', 'SFTP_TRANSFER_TARGET_CHANGED');
+    else if (!item.inspection.isDirectory) this.note(task, 'failed', 'SFTP_TRANSFER_TARGET_CHANGED');
   }
 
   /**
@@ -269,22 +268,24 @@ export class TransferRetries {
       const { direction, sourcePath, targetPath, sourceId } = task;
       // Where the folder at the target has gone meanwhile, all of it is moved anew.
       const leftOut = inspection.conflict ? leftToMove(task) : undefined;
-      const item = { sourcePath, targetPath, leftOut, ...inspection };
+      const answer = this.answerFor(task, inspection);
+      const item = { sourcePath, targetPath, leftOut, ...inspection, ...answer };
       if (needsAnswer(task, inspection) && !allowOverwrite) {
         throw new TransferError('SFTP_TRANSFER_CONFLICT');
       }
       return {
         task: {
           ...nextAttempt(task, connection),
-          ...(task.agreement === AGREED_BEFOREHAND ? {} : agreementOn(inspection)),
+          ...(task.agreement === AGREED_BEFOREHAND || isAnswered(task, inspection)
+            ? {}
+            : agreementOn(inspection)),
           leftOut,
         },
         connection,
         allowOverwrite: inspection.conflict,
-        standing: inspection.standing,
+        ...answer,
         // The question has named the risk.
         mayRiskOld: risksOld(task),
-        agreedAt: Date.now(),
         checkTarget: async (signal) => {
           this.sources.requireConnection(sourceId, connection.id);
           return findChanged(direction, item, connection, signal);
@@ -299,6 +300,23 @@ export class TransferRetries {
     return begun.map(parseTransferIdentity);
   }
 
+  /**
+   * What the person has agreed to replace by now. The question before a retry names a folder and none of its files, so
+   * what has changed in there since the first answer isn't agreed on. Files that were left out are named, each one.
+   */
+  private answerFor(task: Readonly<TransferTask>, inspection: TransferInspection): LastAnswer {
+    const { taskId, state, createdAt, previousAttempts, agreedUpTo = createdAt } = task;
+    const { isDirectory, standing } = inspection;
+    const now = { standing, agreedAt: Date.now() };
+    if (!isDirectory || !standing || state === 'completed') return now;
+    const last = this.queue.lastAnswer(taskId);
+    const agreed = last?.standing ?? standing.asOld(agreedUpTo);
+    if (!isAnswered(task, inspection)) return { ...now, standing: agreed };
+    // After a new start of the program, the answer is known to be no older than this.
+    const since = previousAttempts.findLast((attempt) => attempt.state === 'completed')?.endedAt ?? createdAt;
+    return { standing: agreed, agreedAt: last?.agreedAt ?? since };
+  }
+
   private requireRetry(identity: TransferIdentity): Readonly<TransferTask> {
     const task = this.history().get(identity);
     if (!this.view(task).capabilities.retry) throw new TransferError('SFTP_TRANSFER_UNSUPPORTED');
@@ -310,10 +328,25 @@ export class TransferRetries {
 const risksOld = ({ errorCode }: Readonly<TransferTask>) => errorCode === 'SFTP_TRANSFER_NO_ROOM_BESIDE';
 
 /**
+ * Tells whether the person's answer to the last attempt still counts: it was about this folder, and the attempt hasn't
+ * done all that it could.
+ */
+const isAnswered = (
+  { state, agreement, errorCode }: Readonly<TransferTask>,
+  { isDirectory, conflict }: TransferInspection,
+): boolean =>
+  isDirectory &&
+  conflict &&
+  agreement !== undefined &&
+  state !== 'completed' &&
+  errorCode !== 'SFTP_TRANSFER_TARGET_CHANGED';
+
+/**
  * Tells whether the person has to be asked before this attempt. One yes is enough while the target stays as
  * it was.
  */
 function needsAnswer(task: Readonly<TransferTask>, inspection: TransferInspection): boolean {
+  if (isAnswered(task, inspection)) return false;
   const { newest, listed } = inspection;
   const { agreement = '', endedAt } = task;
   const isAsBefore = agreement === AGREED_BEFOREHAND || agreement === agreedOnListed(listed ?? '');

@@ -59,9 +59,18 @@ const digestOf = (text: string) => createHash('sha256').update(text).digest('bas
  * The person's agreement to replace a target. It differs as soon as the target does, or anything in the way
  * there; undefined where nothing is replaced.
  */
-export function agreementOn({ conflict, stamp, standing }: TransferInspection): { agreement?: string } {
+export function agreementOn({
+  conflict,
+  stamp,
+  standing,
+  newest,
+}: TransferInspection): Pick<TransferTask, 'agreement' | 'agreedUpTo'> {
   if (!conflict) return {};
-  return { agreement: digestOf(`${stamp}${standing ?? ''}`).slice(0, MAX_AGREEMENT_LENGTH) };
+  return {
+    agreement: digestOf(`${stamp}${standing ?? ''}`).slice(0, MAX_AGREEMENT_LENGTH),
+    // A file may have a time that is still to come, and nobody can have agreed on a change of that time.
+    agreedUpTo: Math.ceil(Math.min(newest, Date.now())),
+  };
 }
 
 /** Tells whether a task has ended without moving all that it was to move. */
@@ -145,7 +154,7 @@ const TASK_KEYS = [
 
 function parseTask(task: unknown): TransferTask {
   ensure(isPlainRecord(task));
-  const { failedFile, leftOut, agreement, ...input } = task;
+  const { failedFile, leftOut, agreement, agreedUpTo, ...input } = task;
   ensure(hasExactKeys(input, TASK_KEYS));
   const { isDirectory, tracking, previousAttempts } = input;
   ensure(isDirectory === null || typeof isDirectory === 'boolean');
@@ -177,6 +186,7 @@ function parseTask(task: unknown): TransferTask {
     ...(failedFile !== undefined && { failedFile: transferText(failedFile, MAX_FAILED_FILE_LENGTH) }),
     ...(leftOut !== undefined && { leftOut: parseLeftOut(leftOut) }),
     ...(agreement !== undefined && { agreement: transferText(agreement, MAX_AGREEMENT_LENGTH) }),
+    ...(agreedUpTo !== undefined && { agreedUpTo: transferCount(agreedUpTo) }),
   };
   requireSense(checked);
   return checked;

@@ -17,6 +17,7 @@ export const transfers = lazy(() => {
     const publish = (event: TransferEvent) => {
       sendToPage('sftp_transfer', event);
       if (event.type === 'storage-error') queue.stopAll('SFTP_TRANSFER_WRITE_FAILED');
+      if (event.type === 'removed') queue.forget(event.taskId);
     };
     return new TransferHistory({
       publish,

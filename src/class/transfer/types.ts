@@ -106,6 +106,11 @@ export interface TransferTask extends TransferIdentity {
    * `agreementOn`; or `AGREED_BEFOREHAND`, for whatever there was, and for one file also `agreedOnListed`.
    */
   agreement?: string;
+  /**
+   * When the newest file that the person has agreed to replace had been changed, in milliseconds since 1970 by the clock
+   * of the target's machine. Not known over FTP.
+   */
+  agreedUpTo?: number;
   /** False once the person has given up an "unknown" task. */
   tracking: boolean;
   /** The last attempts; the oldest comes first. */

@@ -218,8 +218,8 @@ async function stateOf(
     if (here.ctimeMs < since || (changedHere > until && asked > until)) return 'to fetch';
     // The time has to be exactly the one that the server lists, since the server's clock may be far behind.
     const isAlike = here.size === size && Math.floor(here.mtimeMs / 1000) === Math.floor(changed / 1000);
-    // An earlier run of the program may have fetched a version that the server no longer has.
-    const mayBeOlder = !arrived.isWhole && changed >= since;
+    // An earlier run of the program may have fetched a version that the server no longer has, though not after its end.
+    const mayBeOlder = !arrived.isWhole && changed >= since && changedHere <= until;
     if (!here.isFile() || !isAlike) return here.ctimeMs <= seen || mayBeOlder ? 'to fetch' : 'theirs';
     if (arrived.isWhole) return 'to fetch';
   }

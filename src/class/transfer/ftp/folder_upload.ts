@@ -158,12 +158,13 @@ class FolderUpload {
       const mayBeSent = !arrived.isWhole && changed < since && time >= since && time <= until;
       const isSame = found.isFile && found.size === size;
       if (mayBeSent && isSame) return 'sent';
-      // An earlier run of the program may have sent an older version.
+      // An earlier run of the program may have sent an older version, though not after its end.
       const mayBeOlder = !arrived.isWhole && changed >= since;
+      const ours = mayBeOlder ? Math.max(seen, until) : seen;
       const isAnswered = time > until && asked > until;
-      if (isAnswered || mayBeOlder || time - this.clockAhead + MINUTE_MS <= seen) return 'to replace';
+      if (isAnswered || time - this.clockAhead + MINUTE_MS <= ours) return 'to replace';
       return this.line.inTurn(async (commands) => {
-        if (!(await isChangedSince(commands, there, seen))) return 'to replace';
+        if (!(await isChangedSince(commands, there, ours))) return 'to replace';
         // The last file may have arrived although its answer was lost.
         if (isSame) return changed < since ? 'sent' : 'to replace';
         return (await compareArrived(commands, there, size, path)) === 'part' ? 'to replace' : 'theirs';

@@ -175,13 +175,13 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
         const path = server.write('site/10', Buffer.alloc(200_000, 'newer'));
         utimesSync(path, new Date(), new Date(Date.now() - 7_200_000));
       }
-      await retryAll(changed === 'here');
+      await retryAll();
       const again = commandsIn(server.log().slice(before), isUpload ? 'STOR' : 'RETR');
       expect(again.length).toBeGreaterThan(0);
       // Half of the bytes had arrived, and some of them belong to files that were on their way.
       expect(again.length).toBeLessThan(15);
       for (const name of names) {
-        const content = changed === 'there' && name === '10' ? 'newer' : name;
+        const content = name === '10' ? { '': name, here: 'theirs', there: 'newer' }[changed] : name;
         expect(readFileSync(join(to, 'site', name)).equals(Buffer.alloc(200_000, content))).toBe(true);
       }
     },

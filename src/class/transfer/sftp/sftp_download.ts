@@ -44,6 +44,7 @@ import {
   FILES_AT_ONCE,
   folderOf,
   hasSameSize,
+  isSameFile,
   nodesHere,
   nodesThere,
   ofKind,
@@ -136,13 +137,16 @@ export class SftpDownload extends SftpTransfer {
     const found = await nodesThere(this.files, sourcePath, () => this.checkCanceled(), this.memory);
     const there = allowOverwrite ? await nodesHere(target, this.signal) : [];
     const standing = new Map(there.map(({ inTree, kind }) => [inTree, kind === 'directory']));
+    this.placed = findPlaced(found, there, changed);
+    const missing = found.filter(({ inTree }) => !this.placed.has(inTree));
+    const theirs = asChanged(changed.filter((inTree) => !this.placed.has(inTree)));
     const part = this.folderPart();
     const newPath = join(allowOverwrite ? target : dirname(target), newBesideName());
     await part.hold(newPath, async (into, done) => {
       const arrived = join(into, filename);
       await mkdir(systemPath(arrived), { mode: OWNER_FILLS_FOLDER, recursive: true });
-      const unfit = new Map([...(await this.findUnfit(found, into, there)), ...asChanged(changed)]);
-      const nodes = sortOut(found, this.leftOut, { only: leftToMove(this.task), standing, unfit });
+      const unfit = new Map([...(await this.findUnfit(found, into, there)), ...theirs]);
+      const nodes = sortOut(missing, this.leftOut, { only: leftToMove(this.task), standing, unfit });
       if (done > 0) await this.unpackParts(nodes, arrived, done);
       await this.fill(nodes, arrived, part, done > 0);
       await this.leaveChanged(arrived);
@@ -342,6 +346,17 @@ export class SftpDownload extends SftpTransfer {
       size += part.length;
     }
   }
+}
+
+/** Finds those of the `changed` files that are just as they are on the server: an earlier attempt has put them there. */
+function findPlaced(nodes: TreeNode[], there: TreeNode[], changed: string[]): Set<string> {
+  const isChanged = new Set(changed);
+  const old = new Map(there.map((node) => [node.inTree, node]));
+  const isPlaced = (node: TreeNode) => {
+    const present = isChanged.has(node.inTree) ? old.get(node.inTree) : undefined;
+    return present !== undefined && isSameFile(node, present);
+  };
+  return new Set(nodes.filter(isPlaced).map(({ inTree }) => inTree));
 }
 
 const isOpen = (mode: number) => (mode & OWNER_FILLS_FOLDER) === OWNER_FILLS_FOLDER;

@@ -199,11 +199,13 @@ class RemoteTransferClient extends TransferClient<TransferTaskDto, RemoteTransfe
       }
       case 'retry': {
         const prepared = await sftp.prepareTransferRetry(identity);
-        if (!this.isStill(task, action, signal)) return undefined;
         if (!prepared.ok) return prepared;
         const { token, conflict } = prepared.data;
-        const isAgreed = confirmRetry ? await confirmRetry(prepared.data) : !conflict;
-        if (!isAgreed || !this.isStill(task, action, signal)) return undefined;
+        // Where there is nothing to ask, the person may have gone elsewhere meanwhile.
+        if (conflict) {
+          const isAgreed = this.isStill(task, action, signal) && (await confirmRetry?.(prepared.data));
+          if (!isAgreed || !this.isStill(task, action, signal)) return undefined;
+        }
         return this.taken(await sftp.retryTransfer({ ...identity, token, allowOverwrite: conflict }), signal);
       }
       default: {
