@@ -24,6 +24,8 @@ export const LOCAL_TRANSFER_ERROR_CODES = [
   'LOCAL_TRANSFER_BUSY',
   'LOCAL_TRANSFER_NO_SPACE',
   'LOCAL_TRANSFER_SOURCE_CHANGED',
+  /** Somebody has changed what was to be replaced, after the person had agreed to that. */
+  'LOCAL_TRANSFER_TARGET_CHANGED',
   'LOCAL_TRANSFER_LINK_UNSUPPORTED',
   'LOCAL_TRANSFER_CLIPBOARD_EXPIRED',
   /** The source is a socket, a pipe or a device. */

@@ -103,6 +103,8 @@ function run(request: Partial<TransferRequest>, { answer, onReport, signal }: Wa
 
 test('files and folders are copied with their rights, and merged into what is there', async () => {
   writeFileSync(at('from/file'), 'text', { mode: 0o640 });
+  const lastYear = new Date('2024-02-03T04:05:06Z');
+  utimesSync(at('from/file'), lastYear, lastYear);
   writeFileSync(at('from/line\nbreak'), '');
   mkdirSync(at('from/closed'));
   writeFileSync(at('from/closed/in'), 'x');
@@ -111,6 +113,7 @@ test('files and folders are copied with their rights, and merged into what is th
   expect(await run({})).toMatchObject({ state: 'completed', errorCode: null, progress: whole });
   expect(tree(at('to/from'))).toEqual(tree(at('from')));
   expect(modeOf('to/from/file')).toBe(0o640);
+  expect(lstatSync(at('to/from/file')).mtime).toEqual(lastYear);
   expect(modeOf('to/from/closed')).toBe(0o555);
 
   writeFileSync(at('to/from/file'), 'older');
@@ -342,6 +345,27 @@ test('a change to the target of an overwrite is kept', async () => {
   expect([tree(at('from')), tree(at('to'))]).toEqual([{ file: 'new' }, { file: 'somebody’s' }]);
 });
 
+test('a yes covers no file that was saved after it; once such files were named, a retry asks about each', async () => {
+  for (const name of ['page', 'same', 'old']) {
+    writeFileSync(at(`from/${name}`), 'new');
+    writeFileSync(at(`to/${name}`), name === 'same' ? 'new' : 'theirs');
+  }
+  const agreedAt = lstatSync(at('to/page')).ctimeMs - 1;
+  const sourcePaths = ['page', 'same'].map((name) => at(`from/${name}`));
+  const request = { sourcePaths, agreedAt, conflictPolicy: 'overwrite' } as const;
+  const { progress, questions } = await run(request);
+  expect(progress.items.map(({ sourcePath, errorCode }) => [basename(sourcePath), errorCode])).toEqual([
+    ['page', 'LOCAL_TRANSFER_TARGET_CHANGED'],
+  ]);
+  expect([questions, tree(at('to'))]).toEqual([[], { page: 'theirs', same: 'new', old: 'theirs' }]);
+  const again = await run({ ...request, asksAboutNewer: true }, { answer: 'overwrite' });
+  expect(again.questions.map(({ sourcePath }) => basename(sourcePath))).toEqual(['page']);
+  expect(readFileSync(at('to/page'), 'utf8')).toBe('new');
+  const later = { agreedAt: Date.now() + 1000, sourcePaths: [at('from/old')] };
+  expect(await run({ ...request, ...later })).toMatchObject({ state: 'completed' });
+  expect(readFileSync(at('to/old'), 'utf8')).toBe('new');
+});
+
 test('a file that is protected isn’t replaced, and one that came first keeps its name', async () => {
   writeFileSync(at('from/file'), 'new');
   writeFileSync(at('to/file'), 'old', { mode: 0o444 });
@@ -413,19 +437,21 @@ test('after its helper was killed a second attempt finishes the move, and nothin
   expect([existsSync(at('from')), readdirSync(join(away, 'from')).length]).toEqual([false, 20]);
 });
 
-test('a folder that a disk has no room for stays whole', async ({ skip }) => {
-  skip(!canMount(), 'only who may mount has a small disk');
-  const disk = smallDisk('1m');
-  try {
-    for (let count = 0; count < 40; count++) writeFileSync(at(`from/${count}`), Buffer.alloc(50_000, 'x'));
-    const move = { operation: 'move', targetPath: disk.path } as const;
-    const { state, errorCode, progress } = await run(move);
-    expect([state, errorCode, progress.completedFiles]).toEqual(['failed', 'LOCAL_TRANSFER_NO_SPACE', 0]);
-    expect([readdirSync(disk.path), readdirSync(at('from')).length]).toEqual([[], 40]);
-  } finally {
-    disk.end();
-  }
-});
+// Only who may mount has a small disk.
+test.runIf(canMount()).each(['copy', 'move'] as const)(
+  'nothing of a %s begins where the disk has no room for all',
+  async (operation) => {
+    const disk = smallDisk('1m');
+    try {
+      for (let count = 0; count < 40; count++) writeFileSync(at(`from/${count}`), Buffer.alloc(50_000, 'x'));
+      const { state, errorCode, progress } = await run({ operation, targetPath: disk.path });
+      expect([state, errorCode, progress.completedFiles]).toEqual(['failed', 'LOCAL_TRANSFER_NO_SPACE', 0]);
+      expect([readdirSync(disk.path), readdirSync(at('from')).length]).toEqual([[], 40]);
+    } finally {
+      disk.end();
+    }
+  },
+);
 
 test('a disk that tells no size is no full one', async ({ skip }) => {
   skip(!canMount(), 'only who may mount has such a disk');

@@ -4,7 +4,12 @@ import {
   localTransferErrorCode,
 } from '../../local/transfer_error';
 import type { LeftItem } from '../../native/transfer/messages';
-import type { LocalTransferEvent, LocalTransferRequest, LocalTransferTask } from '../../types/local_transfer';
+import type {
+  LocalTransferEvent,
+  LocalTransferItem,
+  LocalTransferRequest,
+  LocalTransferTask,
+} from '../../types/local_transfer';
 import type { LocalTransferExecution, LocalTransferOutcome } from './execution';
 import { AT_REST, LocalTransferHistory, type Stored } from './history';
 import { leftItems } from './left_items';
@@ -140,12 +145,16 @@ export class LocalTransferQueue {
     try {
       if (!canRun(request)) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
       const { operation, sourcePaths, targetPath, conflictPolicy } = request;
+      const { createdAt, previousAttempts } = this.history.find(run.action).task;
+      const isNewer = ({ errorCode }: LocalTransferItem) => errorCode === 'LOCAL_TRANSFER_TARGET_CHANGED';
       const { state, errorCode, progress } = await this.dependencies.execute({
         request: {
           operation,
           sourcePaths,
           targetPath,
           conflictPolicy,
+          agreedAt: createdAt,
+          asksAboutNewer: previousAttempts.some(({ items }) => items.some(isNewer)),
           left: this.left.get(run.action.taskId),
         },
         signal: run.signal,

@@ -1,9 +1,18 @@
 import { createHash } from 'node:crypto';
-import { type BigIntStats, fdatasyncSync, fsyncSync, ftruncateSync, readSync, writeSync } from 'node:fs';
+import {
+  type BigIntStats,
+  fdatasyncSync,
+  fsyncSync,
+  ftruncateSync,
+  futimesSync,
+  readSync,
+  writeSync,
+} from 'node:fs';
 import { basename } from 'node:path';
 import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import type { HeldFile, HeldFolder } from '../held_folder';
 import { changed } from '../identity';
+import { unlessRefused } from '../node_facts';
 import type { Ledger } from './ledger';
 import type { TransferRequest } from './messages';
 import type { FoundNode } from './scan';
@@ -19,6 +28,8 @@ const HOLE = Buffer.alloc(HOLE_BYTES);
  */
 const FLUSH_MS = 1000;
 const FIRST_FLUSH_BYTES = 16 * 1024 * 1024;
+
+const NS_IN_S = 1e9;
 
 type Operation = TransferRequest['operation'];
 
@@ -56,7 +67,16 @@ export class FileCopy implements Disposable {
     const { original, part, first } = this;
     this.digest = await copyContent(original, part, Number(first.size), onPiece);
     if (operation === 'move') part.keepFactsOf(original, first);
-    else part.setRights(Number(first.mode) & ORDINARY_RIGHTS);
+    else {
+      part.setRights(Number(first.mode) & ORDINARY_RIGHTS);
+      this.giveTimesTo(part);
+    }
+  }
+
+  /** Gives a file the times of the original, as far as its disk and its owner let this user do that. */
+  giveTimesTo({ descriptor }: HeldFile): void {
+    const { atimeNs, mtimeNs } = this.first;
+    unlessRefused(() => futimesSync(descriptor, Number(atimeNs) / NS_IN_S, Number(mtimeNs) / NS_IN_S));
   }
 
   flush(): void {
@@ -146,7 +166,11 @@ function flushing(file: number): (written: number) => void {
 }
 
 /** The digest of the file's first `size` bytes, or of as many as there are. */
-async function digestOf(file: HeldFile, ledger: Ledger, size = Number.POSITIVE_INFINITY): Promise<string> {
+export async function digestOf(
+  file: HeldFile,
+  ledger: Ledger,
+  size = Number.POSITIVE_INFINITY,
+): Promise<string> {
   const hash = createHash('sha256');
   const chunk = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, Number(file.info.size) + 1));
   for (let position = 0; ; ) {

@@ -19,6 +19,13 @@ export interface TransferRequest {
   sourcePaths: string[];
   targetPath: string;
   conflictPolicy: LocalTransferConflictPolicy;
+  /**
+   * When the person has agreed to replace whatever has a taken name, in milliseconds since 1970. A file that somebody has
+   * changed after that stays, and is named. Without it, all may be replaced.
+   */
+  agreedAt?: number | undefined;
+  /** An earlier attempt has named such files. So the person is asked about each of them now. */
+  asksAboutNewer?: boolean | undefined;
   /** Given when the request has been tried before: all that is left to do of it. */
   left?: LeftItem[] | undefined;
 }

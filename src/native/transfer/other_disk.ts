@@ -4,6 +4,7 @@ import { join, relative, sep } from 'node:path';
 import { systemPath } from '../../common/byte_names';
 import { roomIn } from '../../common/disk_room';
 import type { LocalTransferErrorCode } from '../../local/transfer_error';
+import type { LocalTransferConflictPolicy } from '../../types/local_transfer';
 import { tryDisk, type Unfit } from '../unfit';
 import type { Ledger } from './ledger';
 import { flat, type SourceNode } from './scan';
@@ -46,9 +47,13 @@ export async function noteUnfit(tops: SourceNode[], to: Workplace, ledger: Ledge
 
 /**
  * Whether a folder has room for some nodes with all that is in them, under these names. The room of what they
- * replace counts as free.
+ * replace counts as free. What may stay instead needs none.
  */
-export function hasRoom(tops: { node: SourceNode; name: string }[], to: Workplace): boolean {
+export function hasRoom(
+  tops: { node: SourceNode; name: string }[],
+  to: Workplace,
+  policy: LocalTransferConflictPolicy = 'overwrite',
+): boolean {
   const room = roomIn(to.folder.pathTo('.'));
   if (!room) return true;
   const blocks = (bytes: bigint) => (bytes + room.blockSize - 1n) / room.blockSize;
@@ -58,8 +63,12 @@ export function hasRoom(tops: { node: SourceNode; name: string }[], to: Workplac
     for (const { path, found } of flat(node)) {
       if (!found || counted.has(nodeKey(found.info))) continue;
       counted.add(nodeKey(found.info));
-      const target = systemPath(join(to.path, name, relative(node.path, path)));
-      const old = lstatSync(target, { bigint: true, throwIfNoEntry: false });
+      const target = join(to.path, name, relative(node.path, path));
+      // Beside what has the name, a copy takes room of its own.
+      const isBeside = policy === 'keep-both' || (policy !== 'skip' && target === path);
+      const find = () => lstatSync(systemPath(target), { bigint: true, throwIfNoEntry: false });
+      const old = isBeside ? undefined : find();
+      if (old && policy !== 'overwrite') continue;
       needed += found.info.isFile() ? blocks(bytesOnDisk(found.info)) : old ? 0n : 1n;
       if (old?.isFile()) needed -= blocks(bytesOnDisk(old));
     }

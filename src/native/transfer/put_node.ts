@@ -180,6 +180,7 @@ export class NodePutter {
       remove: (beside) => folder.unlink(beside),
     };
     await writeOver(files, this.ledger.beside, () => this.ledger.tellIfDue());
+    copy.giveTimesTo(old);
   }
 
   /** Corrects the total, since the file may have become longer or shorter after it was counted. */

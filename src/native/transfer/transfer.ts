@@ -11,7 +11,11 @@ import {
   type LocalTransferErrorCode,
   localTransferErrorCode,
 } from '../../local/transfer_error';
-import type { LocalTransferDecision, LocalTransferItem } from '../../types/local_transfer';
+import type {
+  LocalTransferConflictPolicy,
+  LocalTransferDecision,
+  LocalTransferItem,
+} from '../../types/local_transfer';
 import type { HoldFolder } from '../held_folder';
 import { changed } from '../identity';
 import type { Progress } from '../operations';
@@ -19,6 +23,7 @@ import { CopiesAhead } from './copies_ahead';
 import { chooseDestination, type Destination, requireReplaceable } from './destination';
 import { Ledger } from './ledger';
 import type { LeftItem, LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './messages';
+import { holdSame, isChangedAfter } from './newer_target';
 import { hasRoom, noteUnfit } from './other_disk';
 import { OwnFiles } from './own_files';
 import { NodePutter } from './put_node';
@@ -102,6 +107,7 @@ class Transfer {
 
     for (const { nodes, targetPath } of errands) {
       using into = this.openTarget(targetPath);
+      if (operation === 'copy') this.requireRoom(nodes, into);
       try {
         using ahead = new CopiesAhead(hold, nodes, into, operation);
         for (const node of nodes) await this.process(node, null, into, ahead);
@@ -143,6 +149,13 @@ class Transfer {
     if (!hasRoom(tops, to)) throw new LocalTransferError('LOCAL_TRANSFER_NO_SPACE');
     for (const { found } of away.flatMap((node) => [...flat(node)])) if (found) this.fitting.add(found);
     return true;
+  }
+
+  /** Fails where the disk can't hold all that is copied there: nobody needs a part of it. */
+  private requireRoom(nodes: SourceNode[], to: Workplace): void {
+    const { conflictPolicy } = this.request;
+    const tops = nodes.map((node) => ({ node, name: basename(node.path) }));
+    if (!hasRoom(tops, to, conflictPolicy)) throw new LocalTransferError('LOCAL_TRANSFER_NO_SPACE');
   }
 
   /** Opens a folder to put something into. The path may lead there through links. */
@@ -228,16 +241,14 @@ class Transfer {
     const { operation, conflictPolicy } = this.request;
     // Nobody is asked what to do about a name that nothing can get.
     if (operation === 'copy' && node.errorCode) throw new LocalTransferError(node.errorCode);
-    Object.assign(
-      destination,
-      await chooseDestination(
-        { path: node.path, info, operation },
-        to,
-        destination.name,
-        conflictPolicy,
-        ledger,
-      ),
-    );
+    const source = { path: node.path, info, operation };
+    const choose = async (policy: LocalTransferConflictPolicy) =>
+      Object.assign(destination, await chooseDestination(source, to, basename(node.path), policy, ledger));
+    await choose(conflictPolicy);
+    if (conflictPolicy === 'overwrite' && !(await this.isAgreed(node, from, to, destination))) {
+      if (!this.request.asksAboutNewer) throw new LocalTransferError('LOCAL_TRANSFER_TARGET_CHANGED');
+      await choose('ask');
+    }
     const { name, existing, decision } = destination;
     const targetPath = join(to.path, name);
     if (decision === 'skip') {
@@ -272,6 +283,23 @@ class Transfer {
     const bytes = info.isFile() ? Number(info.size) : 0;
     this.addItem(node, { targetPath, status: 'completed', bytes, decision });
     return { isGood: true, stays: false };
+  }
+
+  /**
+   * Tells whether the person's yes covers what has the name: it is as old as the yes, or holds the same as the source, as
+   * after an attempt that was cut off.
+   */
+  private async isAgreed(
+    { path, found }: FoundNode,
+    from: Workplace,
+    to: Workplace,
+    { name, existing, decision }: Destination,
+  ): Promise<boolean> {
+    const { agreedAt } = this.request;
+    if (agreedAt === undefined || !existing || decision !== 'overwrite') return true;
+    if (!isChangedAfter(existing, agreedAt) || (await this.own.has(to, name, existing))) return true;
+    const source = { folder: from, name: basename(path), info: found.info };
+    return holdSame(source, { folder: to, name, info: existing }, this.ledger);
   }
 
   private async lookInside(node: SourceNode): Promise<void> {

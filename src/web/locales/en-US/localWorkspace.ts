@@ -64,6 +64,8 @@ export default {
     },
     errors: {
       LOCAL_TRANSFER_SOURCE_CHANGED: 'The source has changed. Choose the files again.',
+      LOCAL_TRANSFER_TARGET_CHANGED:
+        'The file has changed since you agreed to replace it. Try again to be asked about it.',
       LOCAL_TRANSFER_LINK_UNSUPPORTED: 'This can’t be done with a link. Choose the file or folder itself.',
       LOCAL_TRANSFER_CLIPBOARD_EXPIRED: 'These files can no longer be pasted. Copy or cut them again.',
       LOCAL_PATH_INVALID: 'One of the paths isn’t valid. Check source and destination.',

@@ -61,6 +61,7 @@ export default {
     },
     errors: {
       LOCAL_TRANSFER_SOURCE_CHANGED: '来源文件已变化，请重新选择并核对文件。',
+      LOCAL_TRANSFER_TARGET_CHANGED: '确认覆盖后，目标文件又有改动，已予保留。重试时会再次询问。',
       LOCAL_TRANSFER_LINK_UNSUPPORTED: '该操作不支持此链接，请选择实际文件或目录。',
       LOCAL_TRANSFER_CLIPBOARD_EXPIRED: '文件剪贴板已变化或剪切已使用，请重新复制或剪切。',
       LOCAL_PATH_INVALID: '任务路径无效，请核对来源与目标。',

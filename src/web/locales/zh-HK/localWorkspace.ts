@@ -61,6 +61,7 @@ export default {
     },
     errors: {
       LOCAL_TRANSFER_SOURCE_CHANGED: '來源檔案已變化，請重新選擇並核對檔案。',
+      LOCAL_TRANSFER_TARGET_CHANGED: '確認覆蓋後，目標檔案又有改動，已予保留。重試時會再次詢問。',
       LOCAL_TRANSFER_LINK_UNSUPPORTED: '該操作不支援此連結，請選擇實際檔案或目錄。',
       LOCAL_TRANSFER_CLIPBOARD_EXPIRED: '檔案剪貼簿已變化或剪下已使用，請重新複製或剪下。',
       LOCAL_PATH_INVALID: '任務路徑無效，請核對來源與目標。',
