@@ -14,13 +14,17 @@ import type { AgentFilePage } from './operations';
  */
 export const MAX_FETCHED_BYTES = 4 * 1024 * 1024;
 
+/**
+ * Gives a file from the offset to its end, with as many bytes `ahead` of it. Those don't count for the limit,
+ * which the model is told of.
+ */
 export function readFromSite(
   commands: FtpCommands,
   path: string,
-  { offset = 0, maxBytes = MAX_FETCHED_BYTES } = {},
+  { offset = 0, ahead = 0, maxBytes = MAX_FETCHED_BYTES } = {},
 ): Promise<Buffer> {
   const tooLarge = offset > 0 ? 'AGENT_FTP_REST_TOO_LARGE' : 'AGENT_FTP_TOO_LARGE';
-  return commands.read(path, maxBytes, say(tooLarge, { max: maxBytes }), offset);
+  return commands.read(path, maxBytes + ahead, say(tooLarge, { max: maxBytes }), offset - ahead);
 }
 
 /** `rest` is the file from `startOfPage` on. */

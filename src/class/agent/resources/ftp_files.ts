@@ -64,7 +64,7 @@ export const ftpFiles: RoutedAdapter = {
         const asked = { path, offset, limit };
         const refusal = say('AGENT_FTP_BINARY');
         if (size > MAX_FETCHED_BYTES) {
-          const from = { offset: startOfPage(offset) };
+          const from = { offset, ahead: offset - startOfPage(offset) };
           const rest = offset < size ? await readFromSite(commands, path, from) : Buffer.alloc(0);
           return filePage(asked, size, rest, { refusal, encoding: readIn });
         }
@@ -80,6 +80,13 @@ export const ftpFiles: RoutedAdapter = {
       onSite(target, async (commands) => {
         await requireRealPath(commands, path);
         return readFromSite(commands, path, { maxBytes });
+      }),
+
+    assertSearchable: (target, path) =>
+      onSite(target, async (commands) => {
+        await requireRealPath(commands, path);
+        if (await commands.isDirectory(path)) await commands.list(path);
+        else await readFromSite(commands, path);
       }),
 
     search: (target, path, query, maxMatches) =>

@@ -62,6 +62,8 @@ export interface ResourceOperations {
   read(path: string, offset: number, limit: number, encoding?: TextEncoding): Promise<AgentFilePage>;
   /** Gives the whole file. */
   fetch(path: string, maxBytes: number): Promise<Buffer>;
+  /** Fails if a file or folder can't be searched. */
+  assertSearchable(path: string): Promise<void>;
   search(path: string, query: string, maxMatches: number): Promise<SiteMatches>;
   mkdir(path: string): Promise<unknown>;
   rename(oldPath: string, newPath: string, overwrite: boolean): Promise<Record<string, unknown>>;

@@ -19,7 +19,9 @@ import type {
 } from './operations';
 import { assertSameMachine } from './saved_connections';
 
-const ONLY_READING: readonly ResourceOperation[] = ['context', 'list', 'stat', 'read', 'fetch', 'search'];
+const ONLY_READING: readonly ResourceOperation[] = [
+  ...(['context', 'list', 'stat', 'read', 'fetch', 'assertSearchable', 'search'] as const),
+];
 
 /** The connection on which an operation acts, and the logins that it shares with the others of its call. */
 export interface OperationTarget extends Pick<ResourceScope, 'runId' | 'toolCallId'> {
@@ -48,6 +50,7 @@ export class AgentExecutionRouter implements AgentResourceRouter {
   readonly stat = this.route('stat');
   readonly read = this.route('read');
   readonly fetch = this.route('fetch');
+  readonly assertSearchable = this.route('assertSearchable');
   readonly search = this.route('search');
   readonly mkdir = this.route('mkdir');
   readonly rename = this.route('rename');

@@ -45,13 +45,21 @@ export const ftpReadTool = ftpTool({
   required: ['path'],
   timeoutMs: 60_000,
   capability: 'file.read',
-  async call(context, ref, args) {
-    const path = validateResourcePath(args.path);
-    const [offset, limit] = [boundedResourceOffset(args.offset), boundedResourceRead(args.limit)];
-    const encoding = validateEncoding(args.encoding);
-    return context.executionRouter.read(context, ref(), 'file.read', path, offset, limit, encoding);
+  async look(context, args) {
+    // Only the attempt tells whether this login may read the file.
+    await readPage(context, args);
+    return undefined;
   },
+  call: (context, _ref, args) => readPage(context, args),
 });
+
+async function readPage(context: AgentToolContext, args: Record<string, unknown>) {
+  const path = validateResourcePath(args.path);
+  const [offset, limit] = [boundedResourceOffset(args.offset), boundedResourceRead(args.limit)];
+  const encoding = validateEncoding(args.encoding);
+  const site = requireSite(context);
+  return context.executionRouter.read(context, site, 'file.read', path, offset, limit, encoding);
+}
 
 export const ftpSearchTool = ftpTool({
   ...CONTENT_READER,
@@ -66,15 +74,24 @@ export const ftpSearchTool = ftpTool({
   required: ['path', 'query'],
   capability: 'file.search',
   timeoutMs: SEARCH_TIMEOUT_MS,
-  async call(context, ref, { query, maxMatches, ...args }) {
-    const path = validateResourcePath(args.path);
-    if (typeof query !== 'string' || !query || query.length > MAX_QUERY_CHARS || /[\0\r\n]/.test(query))
-      throw new Refusal(say('AGENT_TEXT_QUERY_INVALID'));
-    const count = boundedInteger(maxMatches, 50, 1, SSH_FILE_SEARCH_MAX_MATCHES, 'maxMatches');
+  async look(context, args) {
+    const { path } = readSearch(args);
+    await context.executionRouter.assertSearchable(context, requireSite(context), 'file.search', path);
+    return undefined;
+  },
+  async call(context, ref, args) {
+    const { path, query, count } = readSearch(args);
     const found = await context.executionRouter.search(context, ref(), 'file.search', path, query, count);
     return { path, query, ...found, ...patternHint(query, found.content !== '') };
   },
 });
+
+function readSearch({ path, query, maxMatches }: Record<string, unknown>) {
+  if (typeof query !== 'string' || !query || query.length > MAX_QUERY_CHARS || /[\0\r\n]/.test(query))
+    throw new Refusal(say('AGENT_TEXT_QUERY_INVALID'));
+  const count = boundedInteger(maxMatches, 50, 1, SSH_FILE_SEARCH_MAX_MATCHES, 'maxMatches');
+  return { path: validateResourcePath(path), query, count };
+}
 
 const KEPT = '旧内容会保留，用户可随时恢复';
 

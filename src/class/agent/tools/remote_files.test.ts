@@ -179,6 +179,24 @@ describe.skipIf(!canRunFtpServer)('on an FTP server', () => {
       for (const tool of [ftpReadTool, ftpWriteGuardedTool])
         await expect(call(tool, leading)).rejects.toThrow(`请改用真实路径：${path}`);
     }
+    // What the program advises for a long file is possible, to the byte.
+    const most = 4 * 1024 * 1024;
+    const long = server.write('long', `${'x'.repeat(9999)}\n${'y'.repeat(most)}`);
+    const page = (offset: number) => call(ftpReadTool, { path: long, offset, limit: 1 });
+    expect(await page(10_000)).toMatchObject({ data: { content: 'y' } });
+    await expect(page(9999)).rejects.toThrow(String(most));
+    // Nobody is asked about a file that can't be read.
+    server.write('closed', '', 0);
+    for (const [name, reason] of [
+      ['link', '请改用真实路径'],
+      ['none', '550'],
+      ['closed', '550'],
+    ] as const)
+      for (const tool of [ftpReadTool, ftpSearchTool]) {
+        const asked = lookFirst(tool, { path: join(server.home, name), query: 'x' }, [site]);
+        await expect(asked).rejects.toThrow(reason);
+      }
+    await lookFirst(ftpSearchTool, { path: server.home, query: 'x' }, [site]);
     expect(await call(ftpDeleteTool, { path })).toMatchObject({ data: { type: 'file' } });
     server.write('full/file', '');
     const full = { path: join(server.home, 'full') };

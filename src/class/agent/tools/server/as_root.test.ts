@@ -4,6 +4,8 @@ import { ServerFiles } from '../../../../../test/peers/agent_files';
 import { shareServer } from '../../../../../test/peers/shared_server';
 import { fileListTool } from '../remote_files';
 import { fileReadTool } from './file_read';
+import { packageActionTool } from './packages';
+import { serviceActionTool } from './service_action';
 import { journalQueryTool } from './services';
 import { terminalExecTool } from './terminal';
 
@@ -37,4 +39,11 @@ test('a refusal names the way to root, which commands and files take only when t
   expect((await exec({ asRoot: true })).data.execution).toMatchObject({ stdout: 'root: yes\n' });
   expect(await list()).toMatchObject({ ok: true });
   expect(readFileSync(log, 'utf8')).toMatch(/^-n -H sh\n-n -H \/.*sftp-server\n$/);
+  // Nobody is asked for a yes that can only lead to the same question as root.
+  server.replaceCommand('id', '[ "$1" = -u ] && echo 1000 || echo me sudo');
+  for (const [tool, args] of [
+    [serviceActionTool, { service: 'web', action: 'restart' }],
+    [packageActionTool, { name: 'web', action: 'install' }],
+  ] as const)
+    await expect(server.lookFirst(tool, args)).rejects.toThrow('asRoot: true');
 });

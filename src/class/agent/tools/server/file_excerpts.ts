@@ -25,7 +25,7 @@ import { convertedInteger, validateFilePath } from './arguments';
 import { CONTENT_READER, SSH_FILE_READ_MAX_BYTES } from './file_read';
 import { LINKED_PLACES } from './linked_places';
 import { aboutPath, openRegularFile, payloadOf, printed, REAL_PATH, REQUIRE_READABLE } from './server_file';
-import { answerOf, executeAgentCommand, linesWithin, serverTool } from './server_tool';
+import { answerOf, executeAgentCommand, linesWithin, lookOrRefuse, serverTool } from './server_tool';
 
 const SSH_FILE_LINES_MAX = 500;
 const DEFAULT_LINES = 100;
@@ -51,8 +51,8 @@ export const fileSearchTool = serverTool({
     ),
   },
   capability: 'file.search',
-  async look(_context, { path, query, maxMatches }) {
-    buildFileSearchCommand(path, query, maxMatches);
+  async look(context, { path, query, maxMatches }) {
+    await lookOrRefuse(context, openSearched(buildFileSearchCommand(path, query, maxMatches).path));
     return undefined;
   },
   async execute(context, { path, query, maxMatches }) {
@@ -93,6 +93,15 @@ function readFolder(stdout: string, asked: AskedLines) {
   };
 }
 
+/** Opens a file, or makes sure that a folder can be searched. Then `$isFolder` is set. */
+const openSearched = (path: string) => `${aboutPath(path)}
+if [ -d "$path" ]; then isFolder=yes
+${REAL_PATH}
+${REQUIRE_READABLE}
+else isFolder=
+${openRegularFile(path)}
+fi`;
+
 export function buildFileSearchCommand(path: unknown, query: unknown, maxMatches?: unknown) {
   const file = validateFilePath(path);
   if (typeof query !== 'string' || !query || query.length > MAX_QUERY_CHARS || /[\0\r\n]/.test(query))
@@ -102,16 +111,13 @@ export function buildFileSearchCommand(path: unknown, query: unknown, maxMatches
   const search = `grep -a -n -F -m ${count + 1} ${wanted(query)}
 code=$?
 [ $code = 1 ] || exit $code`;
-  const command = `${aboutPath(file)}
-if [ -d "$path" ]; then
-${REAL_PATH}
-${REQUIRE_READABLE}
+  const command = `${openSearched(file)}
+if [ "$isFolder" ]; then
 printf '${FOLDER_MARK}'
 ${printed('missed_base64', NOT_SEARCHED, `head -n ${MAX_TOLD_PATHS + 1}`)}
 ${printed('matches_base64', searchBelow(query), `head -n ${count + 1} | ${keepFirst}`)}
 exit
 fi
-${openRegularFile(file)}
 ${printed('matches_base64', search, keepFirst)}`;
   return { path: file, query, maxMatches: count, command };
 }
@@ -197,6 +203,10 @@ export const fileTailTool = serverTool({
     ),
   },
   capability: 'file.read',
+  async look(context, { path }) {
+    await lookOrRefuse(context, openRegularFile(validateFilePath(path)));
+    return undefined;
+  },
   async execute(context, args) {
     const lines = boundedCount(args.lines, DEFAULT_LINES, SSH_FILE_LINES_MAX);
     const path = validateFilePath(args.path);

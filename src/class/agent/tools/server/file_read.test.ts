@@ -2,11 +2,12 @@ import { execFileSync } from 'node:child_process';
 import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { callTool, saveServer } from '../../../../../test/peers/agent_tools';
+import { callTool, lookFirst, saveServer } from '../../../../../test/peers/agent_tools';
 import { type Handles, openHandles } from '../../../../../test/peers/handles';
 import { type SshServer, startSshServer } from '../../../../../test/peers/sshd';
 import { sha256 } from '../../../../common/digest';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
+import { fileSearchTool, fileTailTool } from './file_excerpts';
 import { fileReadTool, parseReadOutput } from './file_read';
 
 let handles: Handles;
@@ -61,11 +62,18 @@ test('only a regular file is read, under its own name', async () => {
     ['locked/file', 77, '没有权限访问该路径'],
     ['locked', 65, '只能读取普通文件'],
     ['pipe', 65, '只能读取普通文件'],
-  ] as const)
+  ] as const) {
     expect([name, await read(at(name))]).toMatchObject([
       name,
       { ok: false, error: expect.stringContaining(error), data: { exitCode } },
     ]);
+    // Nobody is asked about it.
+    for (const tool of [fileReadTool, fileTailTool, fileSearchTool])
+      if (tool !== fileSearchTool || name !== 'locked')
+        await expect(lookFirst(tool, { path: at(name), query: 'x' }, [host])).rejects.toThrow(error);
+  }
+  await expect(lookFirst(fileSearchTool, { path: at('locked'), query: 'x' }, [host])).rejects.toThrow('权限');
+  expect(await lookFirst(fileSearchTool, { path: server.home, query: 'x' }, [host])).toBeDefined();
   expect(await read(at('file'))).toMatchObject({
     ok: true,
     data: { content: 'text', eof: true, sha256: sha256('text') },

@@ -8,7 +8,7 @@ import { decodeTextPage, NoTextFile, partPage, rangeOfPage } from '../../resourc
 import { schemaOf } from '../schema';
 import { boundedInteger, validateFilePath } from './arguments';
 import { fromBase64, openRegularFile, printed } from './server_file';
-import { answerOf, executeAgentCommand, serverTool } from './server_tool';
+import { answerOf, executeAgentCommand, lookOrRefuse, serverTool } from './server_tool';
 
 const SSH_FILE_READ_MAX_OFFSET_BYTES = 2 ** 40;
 /** A result with so much text is still shown to the model whole. */
@@ -53,9 +53,9 @@ export const fileReadTool = serverTool({
     ),
   },
   capability: 'file.read',
-  async look(_context, { path, offset, limit, encoding }) {
-    buildFileReadCommand(path, offset, limit);
+  async look(context, { path, offset, limit, encoding }) {
     validateEncoding(encoding);
+    await lookOrRefuse(context, openRegularFile(buildFileReadCommand(path, offset, limit).path));
     return undefined;
   },
   async execute(context, args) {

@@ -7,7 +7,7 @@
  * Prints the files and folders outside `$path` that links below it lead to, each once. When nobody reads on,
  * it ends: on a whole disk, following all links would take long.
  */
-export const LINKED_PLACES = `find "$path" -xdev -type l -print0 | xargs -0 -r -n 50 realpath | {
+export const LINKED_PLACES = `[ "$path" = / ] || find "$path" -xdev -type l -print0 | xargs -0 -r -n 50 realpath | {
 told='
 '
 while IFS= read -r place; do

@@ -7,11 +7,12 @@ import { shellWord } from '../../../server/shell_word';
 import { trimmedText } from '../../../trimmed_text';
 import { findingsOf } from '../findings';
 import { schemaOf } from '../schema';
+import { ADVISE_ROOT } from './server_facts';
 import { filtered, giveUp } from './server_script';
 import {
   commandResult,
   executeAgentCommand,
-  failureOf,
+  lookOrRefuse,
   outputResult,
   runningResult,
   serverTool,
@@ -100,10 +101,7 @@ export const packageActionTool = serverTool({
   capability: 'package.install',
   async look(context, args) {
     const { planned } = buildPackageActionCommand(args.name, args.action);
-    const execution = await executeAgentCommand(context, planned, { timeoutMs: 60_000 });
-    const failure = failureOf(execution);
-    if (failure) throw new Refusal(failure);
-    return { packages: execution.stdout.trim() };
+    return { packages: (await lookOrRefuse(context, `${ADVISE_ROOT}\n${planned}`, 60_000)).trim() };
   },
   async execute(context, args) {
     const { name, action, command } = buildPackageActionCommand(args.name, args.action, findingsOf(args));

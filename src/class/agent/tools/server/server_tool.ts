@@ -81,6 +81,21 @@ export const lookOnServer = (
     ...limits,
   });
 
+/**
+ * Runs a script before the person is asked, and gives what it prints. If it fails, so would the call: nobody
+ * is asked, and the model hears the reason.
+ */
+export async function lookOrRefuse(
+  context: AgentToolContext,
+  script: string,
+  timeoutMs = 10_000,
+): Promise<string> {
+  const execution = await executeAgentCommand(context, script, { timeoutMs });
+  const failure = failureOf(execution);
+  if (failure) throw new Refusal(failure);
+  return execution.stdout;
+}
+
 export const waitCall = (running?: number): string => `terminal_exec {"waitFor": ${running}}`;
 
 /** The result for a command that still runs when its time is up. */

@@ -5,8 +5,9 @@ import { shellWord } from '../../../server/shell_word';
 import { findingsOf } from '../findings';
 import { schemaOf } from '../schema';
 import { CONFIG_CHECKS, programOf, WITH_ADMIN_COMMANDS } from './config_checks';
+import { ADVISE_ROOT } from './server_facts';
 import { fieldsOf, giveUp } from './server_script';
-import { complaintOf, executeAgentCommand, failureOf, serverTool } from './server_tool';
+import { complaintOf, executeAgentCommand, lookOrRefuse, serverTool } from './server_tool';
 import { requireSystemd, serviceName } from './services';
 
 const SERVICE_ACTIONS = ['reload', 'restart', 'start', 'stop', 'enable', 'disable'];
@@ -64,12 +65,10 @@ export const serviceActionTool = serverTool({
     const command = `${requireSystemd}
 unit=${shellWord(service)}
 [ "$(systemctl show --property=LoadState -- "$unit")" != LoadState=not-found ] || ${giveUp(66, 'AGENT_SERVICE_MISSING', service)}
+${ADVISE_ROOT}
 ${FIND_PROGRAM}
 printf 'program=%s\\nstatus=%s\\n' "$program" "$(systemctl is-active -- "$unit" 2>&1)"`;
-    const execution = await executeAgentCommand(context, command, { timeoutMs: 10_000 });
-    const failure = failureOf(execution);
-    if (failure) throw new Refusal(failure);
-    const { program, status } = fieldsOf(execution.stdout);
+    const { program, status } = fieldsOf(await lookOrRefuse(context, command));
     return { program, status };
   },
   async execute(context, args) {

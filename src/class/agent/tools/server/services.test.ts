@@ -24,6 +24,9 @@ const SYSTEMCTL = `case "$*" in
 'is-enabled -- web.service') echo enabled ;;
 'is-enabled -- old.service') echo disabled; exit 1 ;;
 'is-enabled -- none') echo 'Failed to get unit file state for none.service: No such file or directory' >&2; exit 1 ;;
+'show --property=Id --property=LoadState -- sshd') printf 'Id=ssh.service\nLoadState=loaded\n' ;;
+'show --property=Id --property=LoadState -- web.service') printf 'Id=web.service\nLoadState=loaded\n' ;;
+'show --property=Id --property=LoadState -- '*) printf 'Id=%s.service\nLoadState=not-found\n' "$5" ;;
 *--state=failed,auto-restart) echo 'old.service loaded failed failed Old' ;;
 list-units*) yes 'web.service loaded active running Web' | head -n 400 ;;
 *) echo "Unknown command verb $1." >&2; exit 1 ;;
@@ -96,6 +99,14 @@ test('a journal gives the newest lines of the time that was asked for', async ()
   });
   expect(await journal('seq 2', { limit: 2 })).toMatchObject({ data: { hasMore: false } });
   expect(await journal('exit 1')).toMatchObject({ ok: false, error: '命令退出码：1' });
+  // The journal knows a service only by its own name, and a removed one as well.
+  const named = `case "$*" in *'--unit ssh.service'* | *'--unit old.service'*) echo line ;; esac`;
+  for (const service of ['sshd', 'old'])
+    expect(await journal(named, { service })).toMatchObject({ data: { execution: { stdout: 'line\n' } } });
+  expect(await journal(named, { service: 'shhd' })).toMatchObject({ error: '没有这个 systemd 服务：shhd\n' });
+  await expect(server.lookFirst(journalQueryTool, { service: 'shhd' })).rejects.toThrow('没有这个');
+  await journal('echo "Hint: You are currently not seeing messages from other users" >&2');
+  await expect(server.lookFirst(journalQueryTool, { service: 'sshd' })).rejects.toThrow('asRoot');
   mendSystem();
 });
 

@@ -4,10 +4,11 @@ import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 import { shellWord } from '../../../server/shell_word';
 import { trimmedText } from '../../../trimmed_text';
+import type { AgentCommandResult } from '../../resources/operations';
 import { schemaOf } from '../schema';
 import { integerWithin } from './arguments';
-import { filtered, requireCommands } from './server_script';
-import { commandResult, complaintOf, executeAgentCommand, serverTool } from './server_tool';
+import { filtered, giveUp, requireCommands } from './server_script';
+import { commandResult, complaintOf, executeAgentCommand, failureOf, serverTool } from './server_tool';
 
 const SERVICE_NAME = /^[\w.@-]{1,128}$/;
 
@@ -138,24 +139,44 @@ export const journalQueryTool = serverTool({
   approvalScopes: ['once', 'call_signature'],
   timeoutMs: 25_000,
   capability: 'service.systemd.logs',
-  async look(_context, { service, sinceMinutes, priority, limit }) {
-    buildJournalQueryCommand(service, sinceMinutes, priority, limit);
+  async look(context, args) {
+    const { service } = buildJournalQueryCommand(args.service, args.sinceMinutes, args.priority, args.limit);
+    // The line stays on the server. Only the complaint of a login that may see none matters.
+    const script = `${findUnit(service)}
+journalctl --no-pager --lines=1 --unit "$unit" >/dev/null`;
+    const execution = await executeAgentCommand(context, script, { timeoutMs: 10_000 });
+    const failure = isClosed(execution) ? noJournal() : failureOf(execution);
+    if (failure) throw new Refusal(failure);
     return undefined;
   },
   async execute(context, { service, sinceMinutes, priority, limit }) {
     const { command, ...asked } = buildJournalQueryCommand(service, sinceMinutes, priority, limit);
     const limits = { timeoutMs: 20_000, maxOutputChars: 65_536 };
     const execution = await executeAgentCommand(context, command, limits);
-    // `journalctl` succeeds even if this login may see no entries at all.
-    if (/not seeing messages|No journal files were (opened|found)/i.test(execution.stderr))
-      return {
-        ok: false,
-        data: { ...asked, execution },
-        error: say('AGENT_NO_JOURNAL', { hint: say('AGENT_ROOT_HINT') }),
-      };
+    if (isClosed(execution)) return { ok: false, data: { ...asked, execution }, error: noJournal() };
     return commandResult(execution, asked, { lineLimit: { most: asked.limit, isLog: true } });
   },
 });
+
+/** `journalctl` succeeds even if this login may see no entries at all. */
+const isClosed = ({ stderr }: AgentCommandResult) =>
+  /not seeing messages|No journal files were (opened|found)/i.test(stderr);
+
+const noJournal = () => say('AGENT_NO_JOURNAL', { hint: say('AGENT_ROOT_HINT') });
+
+/**
+ * Sets `$unit` to the name under which the journal knows the service: on some systems, "sshd" is only another
+ * name of "ssh". A service that was removed may still have lines. Without systemd, `journalctl` would succeed
+ * and give no entries.
+ */
+const findUnit = (service: string) => `${requireSystemd}
+unit=${shellWord(service)}
+known=$(systemctl show --property=Id --property=LoadState -- "$unit")
+id=$(printf '%s\n' "$known" | sed -n 's/^Id=//p')
+unit=\${id:-$unit}
+case $known in *LoadState=not-found*)
+[ "$(journalctl --quiet --lines=1 --unit "$unit" 2>/dev/null)" ] || ${giveUp(66, 'AGENT_SERVICE_MISSING', service)} ;;
+esac`;
 
 export function buildJournalQueryCommand(
   unit: unknown,
@@ -169,9 +190,7 @@ export function buildJournalQueryCommand(
   const limit = integerWithin(maxLines, 200, 1, MAX_JOURNAL_LINES, 'limit');
   // The limit of `journalctl` itself would count from the oldest line on.
   const journal = `journalctl --no-pager --output=short-iso --unit "$unit" --since '${sinceMinutes} minutes ago' --priority ${priority}`;
-  // Without systemd, `journalctl` would succeed and give no entries.
-  const command = `${requireSystemd}
-unit=${shellWord(service)}
+  const command = `${findUnit(service)}
 ${filtered(journal, `tail -n ${limit + 1}`)}`;
   return { service, sinceMinutes, priority, limit, command };
 }
