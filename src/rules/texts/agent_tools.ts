@@ -1057,6 +1057,7 @@ export const AGENT_TOOLS_TEXTS = {
     'Some places couldn’t be read (see failures), so what they hold is missing here. All else counts',
     '有些位置無法讀取（見 failures），結果中不含其內容；其餘結果有效',
   ],
+  AGENT_IS_A_FILE: ['这是一个文件，不是目录', 'This is a file, not a folder', '這是一個檔案，不是目錄'],
   AGENT_SERVICE_MISSING: [
     '没有这个 systemd 服务：{what}',
     'There is no such systemd service: {what}',

@@ -38,7 +38,7 @@ export const remoteLinuxSftp: RoutedAdapter = {
         const place = await realPathOf(files, path);
         if (isOwnPath(place)) throw new Refusal(say('AGENT_OWN_PATH', { path: place }));
         // For a file, the server would say that there is no such folder.
-        if ((await files.find(path))?.isFile()) throw new Refusal(say('IS_A_FILE'));
+        if ((await files.find(path))?.isFile()) throw new Refusal(say('AGENT_IS_A_FILE'));
         const entries: Promise<object>[] = [];
         for await (const found of readEntries(files, path))
           for (const { filename: name, longname, attrs } of found) {

@@ -157,7 +157,7 @@ function requireKind({ info }: BoundNode, takes: FileTool['takes']): void {
   }
   if (!info) throw new LocalError('LOCAL_FILE_NOT_FOUND');
   if (!info.isDirectory() && !info.isFile()) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
-  if (takes === 'folder' && info.isFile()) throw new Refusal(say('IS_A_FILE'));
+  if (takes === 'folder' && info.isFile()) throw new Refusal(say('AGENT_IS_A_FILE'));
   if (takes === 'file' && info.isDirectory()) throw new Refusal(say('IS_A_FOLDER'));
 }
 

@@ -4,7 +4,7 @@ import { aboutPath, REQUIRE_READABLE } from './server_file';
 import { giveUp } from './server_script';
 
 export const openFolder = (path: string) => `${aboutPath(path)}
-[ ! -f "$path" ] || ${giveUp(65, 'IS_A_FILE')}
+[ ! -f "$path" ] || ${giveUp(65, 'AGENT_IS_A_FILE')}
 [ -d "$path" ] || ${giveUp(66, 'AGENT_FOLDER_MISSING')}
 ${REQUIRE_READABLE}
 find / -maxdepth 0 -printf '' 2>/dev/null || ${giveUp(69, 'AGENT_FIND_TOO_OLD')}`;
