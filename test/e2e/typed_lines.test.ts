@@ -125,6 +125,33 @@ describe.each([
     await type('rm ran*; exit', 'Enter');
   });
 
+  test('a line that zsh goes on with in a second row is copied whole', async () => {
+    await startShell('env LANG=C.UTF-8 zsh -f');
+    await type('echo c$COLUMNS', 'Enter');
+    await shows(/^c\d+/m);
+    const columns = Number(/^c(\d+)/m.exec(await page.locator('.xterm-rows:visible').innerText())?.[1]);
+    // The row ends behind `releases/`, within a wide character, and behind one.
+    for (const [room, name] of [
+      [0, 'old'],
+      [1, '记录'],
+      [2, '记录'],
+    ] as const) {
+      const start = 'in> rm -r ';
+      const path = `${'x'.repeat(columns - room - `${start}/releases/`.length)}/releases/`;
+      await type(`rm -r ${path}`, name);
+      await shows(new RegExp(`${name.slice(-1)} *$`));
+      const row = page.locator('.xterm-rows:visible > div', { hasText: 'releases' }).last();
+      await until(async () => {
+        await copy('');
+        await row.click({ clickCount: 3, position: { x: 5, y: 5 }, force: true });
+        await type('Control+c');
+        expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(`${start}${path}${name}`);
+      });
+      await type('Control+u');
+    }
+    await type('exit', 'Enter');
+  });
+
   test.each(['bash --norc', 'zsh -f', 'sh'])(
     'in %s a hurried person’s pastes are all there',
     async (shell) => {

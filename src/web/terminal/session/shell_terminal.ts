@@ -32,6 +32,7 @@ import type { LastOutput, TerminalTransport } from './transport';
 import { scrollByLines } from './wheel_lines';
 import { joinWrappedWords } from './wrapped_words';
 import { watchForZsh } from './zsh_prompt';
+import { joinZshRows } from './zsh_rows';
 
 /**
  * In milliseconds. When a shell has written nothing for this long after its new prompt, it takes a command.
@@ -82,6 +83,7 @@ export class ShellTerminal {
     drawEmojiSequencesInPlace(this.emulator);
     joinWrappedWords(this.emulator);
     this.isZsh = watchForZsh(this.emulator);
+    joinZshRows(this.emulator, () => this.mayEditLine() && this.isZsh());
     this.byteColumns = new ByteColumns(this.emulator);
     this.killed = new KilledProgram(this.emulator, this.transport);
     scrollByLines(this.emulator, (keys) => this.sendToProgram(keys));
