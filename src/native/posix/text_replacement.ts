@@ -2,6 +2,7 @@ import { type BigIntStats, fchmodSync, fchownSync, writeFileSync } from 'node:fs
 import { posix } from 'node:path';
 import { sha256 } from '../../common/digest';
 import { isWriteProtected } from '../../common/file_rights';
+import { MAX_CHANGED_BYTES } from '../../local/changed_file_limit';
 import { LocalError } from '../../local/local_error';
 import type { FileBeside } from '../../types/file_beside';
 import type {
@@ -22,8 +23,6 @@ import { readText, type Text } from './text';
 
 /** Longest text that can be edited at all. */
 const MAX_TEXT_BYTES = 4 * 1024 * 1024;
-/** Longest text that a request can carry, or ask a copy of. */
-const MAX_STAGED_BYTES = 64 * 1024;
 const RIGHTS = 0o7777n;
 
 /**
@@ -99,7 +98,7 @@ class Replacement {
   /** Writes the new text, and a copy of the old one where it is wanted. */
   #stage({ contentBase64, backup }: LocalTextAgentStage): { name: string; info: BigIntStats } | null {
     const content = Buffer.from(contentBase64, 'base64');
-    if (content.length > MAX_STAGED_BYTES || sha256(content) !== this.#request.nextDigest) throw changed();
+    if (content.length > MAX_CHANGED_BYTES || sha256(content) !== this.#request.nextDigest) throw changed();
     if (this.#request.create) {
       this.#write(this.#temporary, content);
       return null;
@@ -109,7 +108,7 @@ class Replacement {
     let copy: { name: string; info: BigIntStats } | null = null;
     if (backup) {
       if (posix.dirname(backup) !== posix.dirname(this.#request.target)) throw changed();
-      if (old.content.length > MAX_STAGED_BYTES) throw changed();
+      if (old.content.length > MAX_CHANGED_BYTES) throw changed();
       const name = posix.basename(backup);
       copy = { name, info: this.#write(name, old.content) };
     }

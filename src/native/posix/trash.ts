@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join, posix } from 'node:path';
 import { trashInfo } from '../../common/trash_info';
+import { MAX_CHANGED_BYTES } from '../../local/changed_file_limit';
 import { LocalError } from '../../local/local_error';
 import { realPathSync } from '../../local/real_path';
 import { changed, requireFolder, requireNode } from '../identity';
@@ -8,8 +9,6 @@ import type { TrashRequest } from '../operations';
 import { PosixFolder } from './folder';
 import { readText, type Text } from './text';
 
-/** Nobody has looked at a larger file as a whole, so it isn't taken. */
-const MAX_FILE_BYTES = 64 * 1024;
 const OTHERS_RIGHTS = 0o077n;
 const USER = BigInt(process.geteuid?.() ?? -1);
 const isLinux = process.platform === 'linux';
@@ -22,7 +21,7 @@ export function trashFile({ path, root, expected, digest, home, trash, name }: T
   using folder = PosixFolder.within(root, posix.dirname(path), 'reading');
   requireFolder(folder, expected);
   const ownName = posix.basename(path);
-  const file = readText(folder, ownName, MAX_FILE_BYTES);
+  const file = readText(folder, ownName, MAX_CHANGED_BYTES);
   requireNode(file.info, expected);
   if (file.info.nlink !== 1n || file.digest !== digest) throw changed();
 
@@ -77,7 +76,7 @@ function write(folder: PosixFolder, name: string, text: string): void {
 
 function isSame(folder: PosixFolder, name: string, { info, digest }: Text): boolean {
   try {
-    const found = readText(folder, name, MAX_FILE_BYTES);
+    const found = readText(folder, name, MAX_CHANGED_BYTES);
     return found.info.ino === info.ino && found.info.mtimeNs === info.mtimeNs && found.digest === digest;
   } catch {
     return false;

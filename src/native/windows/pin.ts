@@ -2,6 +2,7 @@
 import { closeSync, fstatSync, lstatSync, openSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { sha256 } from '../../common/digest';
+import { MAX_CHANGED_BYTES } from '../../local/changed_file_limit';
 import { changed } from '../identity';
 import { openNames } from '../names';
 import type { GuardRequest, PinRequest } from '../operations';
@@ -10,9 +11,6 @@ import { ATTRIBUTE } from './attribute_bits';
 import { WindowsFolder } from './folder';
 import { isIdentity } from './identity';
 import { ACCESS, HeldNode, SHARE } from './node';
-
-/** Nobody approves the content of a longer file, so it needs no guard. */
-const MAX_GUARDED_BYTES = 64 * 1024;
 
 export function pin(request: PinRequest): Pin {
   const folder = new WindowsFolder(request.path, request.root);
@@ -51,7 +49,7 @@ function guard(path: string, expected: GuardRequest): HeldNode {
   try {
     const { info } = file;
     const isFile = !(info.attributes & (ATTRIBUTE.directory | ATTRIBUTE.reparsePoint));
-    const isSmall = Number(info.size) <= MAX_GUARDED_BYTES;
+    const isSmall = Number(info.size) <= MAX_CHANGED_BYTES;
     if (!isIdentity(info, expected) || !isFile || info.links !== 1 || !isSmall) throw changed();
     const content = file.read(Number(info.size));
     if (sha256(content) !== expected.digest) throw changed();

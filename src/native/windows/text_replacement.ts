@@ -1,6 +1,7 @@
 import { closeSync, existsSync, fstatSync, fsyncSync, openSync, unlinkSync, writeFileSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { sha256 } from '../../common/digest';
+import { MAX_CHANGED_BYTES } from '../../local/changed_file_limit';
 import { LocalError } from '../../local/local_error';
 import type {
   LocalFileReceipt,
@@ -15,8 +16,6 @@ import { ACCESS, attributesOf, HeldNode, type NodeInformation, replaceFile, SHAR
 
 /** Longest text that can be edited at all. */
 const MAX_TEXT_BYTES = 4 * 1024 * 1024;
-/** Longest text that a request can carry, or ask a copy of. */
-const MAX_STAGED_BYTES = 64 * 1024;
 
 interface Text {
   info: NodeInformation;
@@ -102,7 +101,7 @@ class Replacement {
   /** Writes the new text, and a copy of the old one where it is wanted. */
   #stage(old: Text, contentBase64: string, backup: string | null): Text | null {
     const content = Buffer.from(contentBase64, 'base64');
-    if (content.length > MAX_STAGED_BYTES || old.content.length > MAX_STAGED_BYTES) throw changed();
+    if (content.length > MAX_CHANGED_BYTES || old.content.length > MAX_CHANGED_BYTES) throw changed();
     if (backup) {
       if (win32.dirname(backup) !== win32.dirname(this.#request.target)) throw changed();
       this.#write(backup, old.content, () => copyAccessList(this.#request.target, backup));

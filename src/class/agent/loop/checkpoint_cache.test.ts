@@ -38,11 +38,11 @@ test('a checkpoint is kept as it was, until the session of its run ends', () => 
   expect(cache.get('run')).toBeUndefined();
 });
 
-test('only runs on this machine are kept, the latest 16, and none above 2 MB', () => {
+test('only runs on this machine are kept, the latest 16, and none above 5 MB', () => {
   const { cache, sessions } = cacheWithSessions();
   cache.set('remote', checkpoint('body', 'terminal'));
   expect(sessions.size).toBe(0);
-  cache.set('large', checkpoint('三'.repeat(800_000)));
+  cache.set('large', checkpoint('三'.repeat(2_000_000)));
   expect(cache.get('large')).toBeUndefined();
   for (let run = 0; run < 16; run++) cache.set(`${run}`, checkpoint('body'));
   cache.set('0', checkpoint('again'));

@@ -1,8 +1,11 @@
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 
-/** Limits the memory that paused runs take up, however much a model has written. */
-const MAX_BYTES = 2 * 1024 * 1024;
+/**
+ * Limits the memory that paused runs take up, however much a model has written. The longest text that a call
+ * can write becomes up to four times as long in JSON within JSON.
+ */
+const MAX_BYTES = 5 * 1024 * 1024;
 const MAX_RUNS = 16;
 
 interface Entry {

@@ -1,4 +1,5 @@
 /** Tools for the files of this machine. */
+import { MAX_CHANGED_BYTES } from '../../../local/changed_file_limit';
 import type { AgentCapability } from '../../../rules/agent_capabilities';
 import type { LocalExecutionClass } from '../../../rules/agent_permissions';
 import { READ_IN } from '../resources/file_input';
@@ -52,7 +53,7 @@ const TOOLS: FileTool[] = [
     name: 'native_file_stat',
     paths: { path: 'look' },
     version: '1.0.0',
-    description: '查看本机文件或目录的大小、类型和修改时间；文件不超过 64 KiB 时附 sha256',
+    description: '查看本机文件或目录的大小、类型和修改时间；文件不超过 1 MiB 时附 sha256',
     capability: 'file.stat',
     executionClass: 'read',
     properties: { path: FILE },
@@ -95,7 +96,7 @@ const TOOLS: FileTool[] = [
     executionClass: 'bounded_mutation',
     properties: {
       path: FILE,
-      content: { type: 'string', maxLength: 65_536, description: 'UTF-8 文本；省略时为空文件' },
+      content: { type: 'string', maxLength: MAX_CHANGED_BYTES, description: 'UTF-8 文本；省略时为空文件' },
     },
     required: ['path'],
   },
@@ -104,7 +105,7 @@ const TOOLS: FileTool[] = [
     paths: { path: 'write' },
     version: '3.0.0',
     description:
-      '修改本机已有的文本文件（不超过 64 KiB）：用 operations 替换几处文字，其余保持不变；或用 content 写入全部内容，此时必须提供 expectedSha256。保留原编码和备份，返回的 changeId 可用 local_file_rollback 撤销',
+      '修改本机已有的文本文件（不超过 1 MiB）：用 operations 替换几处文字，其余保持不变；或用 content 写入全部内容，此时必须提供 expectedSha256。保留原编码和备份，返回的 changeId 可用 local_file_rollback 撤销',
     capability: 'file.write.atomic',
     executionClass: 'bounded_mutation',
     properties: {
@@ -113,7 +114,7 @@ const TOOLS: FileTool[] = [
       expectedSha256: SHA256,
       content: {
         type: 'string',
-        maxLength: 65_536,
+        maxLength: MAX_CHANGED_BYTES,
         description: '完整的新内容，与 operations 二选一',
       },
       operations: PATCH_OPERATIONS,
@@ -124,7 +125,7 @@ const TOOLS: FileTool[] = [
     name: 'local_file_delete',
     paths: { path: 'entry' },
     version: '3.0.0',
-    description: '把一个本机文件（不超过 64 KiB）移入回收站；不支持目录和永久删除',
+    description: '把一个本机文件（不超过 1 MiB）移入回收站；不支持目录和永久删除',
     capability: 'file.delete',
     executionClass: 'high_impact',
     properties: {

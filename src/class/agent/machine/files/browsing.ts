@@ -1,5 +1,6 @@
 import { readlink } from 'node:fs/promises';
 import { systemPath } from '../../../../common/byte_names';
+import { MAX_CHANGED_BYTES } from '../../../../local/changed_file_limit';
 import { hostPlatform, pathsOf } from '../../../../local/host';
 import { localFileErrorCode } from '../../../../local/path';
 import type {
@@ -15,7 +16,7 @@ import { partPage, rangeOfPage } from '../../resources/file_text';
 import type { BoundNode } from './bound_node';
 import type { FileTool } from './file_work';
 import { readPart, readWhole } from './reading';
-import { listRequest, MAX_WHOLE_BYTES, readRequest, statRequest } from './requests';
+import { listRequest, readRequest, statRequest } from './requests';
 import { showPage } from './shown_text';
 
 /** Characters kept free for the fields of a listing other than its path and entries, which take fewer. */
@@ -126,7 +127,7 @@ export const statTool: FileTool = {
 
 /** Undefined for a long file, for a secret, and for a file that the person may not read. */
 async function digestOf(node: BoundNode, signal: AbortSignal): Promise<string | undefined> {
-  const isShort = node.present.size <= MAX_WHOLE_BYTES;
+  const isShort = node.present.size <= MAX_CHANGED_BYTES;
   if (!isShort || isSensitiveNativeFilePath(node.path, process.platform)) return undefined;
   try {
     return (await readWhole(node, signal)).sha256;

@@ -20,6 +20,7 @@ import { failedWith, nativeFiles, writeOf } from '../../../../../test/peers/nati
 import { requireHandle } from '../../../../common/common';
 import { sha256 } from '../../../../common/digest';
 import { AgentFileChange } from '../../../../entity/agent_file_change';
+import { MAX_CHANGED_BYTES } from '../../../../local/changed_file_limit';
 import { MAX_RESULT_CHARS } from '../../policy/fitted_json';
 import { localAgentModelObservation } from '../../policy/local_audit';
 import { agentDatabase } from '../../records/database';
@@ -242,7 +243,7 @@ describe('refused before anybody is asked', () => {
     ['INVALID_INPUT', 'native_file_create', { path: 'new', content: '\0' }],
     ['INVALID_INPUT', 'local_file_write_atomic', writeOf('\0')],
     ['INVALID_INPUT', 'local_file_write_atomic', writeOf('\ud800')],
-    ['INVALID_INPUT', 'local_file_write_atomic', writeOf('x'.repeat(65_537))],
+    ['INVALID_INPUT', 'local_file_write_atomic', writeOf('x'.repeat(MAX_CHANGED_BYTES + 1))],
     ['INVALID_INPUT', 'local_file_write_atomic', writeOf('password=[redacted]')],
     [
       'INVALID_INPUT',
@@ -274,7 +275,7 @@ describe('refused before anybody is asked', () => {
   ])('%s: %s %o', async (code, tool, request) => {
     writeFileSync(at('.env'), '');
     writeFileSync(at('latin'), Buffer.from([0xff, 0x81]));
-    writeFileSync(at('large'), 'x'.repeat(65_537));
+    writeFileSync(at('large'), 'x'.repeat(MAX_CHANGED_BYTES + 1));
     writeFileSync(at('protected'), 'old', { mode: 0o400 });
     writeFileSync(at('two names'), 'old');
     linkSync(at('two names'), at('other name'));

@@ -1,4 +1,5 @@
 import { sha256 } from '../../../../common/digest';
+import { MAX_CHANGED_BYTES } from '../../../../local/changed_file_limit';
 import { LocalError } from '../../../../local/local_error';
 import type {
   LocalSearchDirectoryAccess,
@@ -12,7 +13,6 @@ import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { decodeWhole } from '../../resources/file_text';
 import type { ReadText } from '../../tools/local_execution';
 import { BoundNode, changed, isLonger, isSameState, type NodeState } from './bound_node';
-import { MAX_WHOLE_BYTES } from './requests';
 
 const PIECE_BYTES = 64 * 1024;
 
@@ -23,7 +23,7 @@ export interface WholeFile {
 
 export async function readWhole(node: BoundNode, signal: AbortSignal): Promise<WholeFile> {
   const size = Number(node.present.size);
-  if (size > MAX_WHOLE_BYTES) throw new LocalError('LOCAL_TEXT_TOO_LARGE');
+  if (size > MAX_CHANGED_BYTES) throw new LocalError('LOCAL_TEXT_TOO_LARGE');
   const bytes = await readPart(node, { offset: 0, length: size }, signal);
   return { bytes, sha256: sha256(bytes) };
 }

@@ -6,6 +6,7 @@ import { isWholeName } from '../../../../common/byte_names';
 import { isSha256 } from '../../../../common/digest';
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
+import { MAX_CHANGED_BYTES } from '../../../../local/changed_file_limit';
 import { CONTROL } from '../../../../local/checks';
 import { holdsRedactionMark } from '../../policy/redaction';
 import { validateEncoding } from '../../resources/file_input';
@@ -24,8 +25,6 @@ export const BOUND_FIELDS = [
   'backupVersion',
 ];
 
-/** Longer files can't be changed, because a change reads the whole file before and afterwards. */
-export const MAX_WHOLE_BYTES = 64 * 1024;
 const MAX_LISTING_OFFSET = 10_000;
 const MAX_FILE_OFFSET = 2 ** 40;
 const MAX_PATH_LENGTH = 32_767;
@@ -121,7 +120,7 @@ export const rollbackRequest = {
 
 function requireContent(content: unknown): string {
   const isText = typeof content === 'string' && content.isWellFormed() && !content.includes('\0');
-  if (!isText || Buffer.byteLength(content) > MAX_WHOLE_BYTES) throw invalidInput();
+  if (!isText || Buffer.byteLength(content) > MAX_CHANGED_BYTES) throw invalidInput();
   // The model saw this text with marks in place of its secrets. Writing the marks would lose the secrets for
   // good.
   if (holdsRedactionMark(content)) throw invalidInput();

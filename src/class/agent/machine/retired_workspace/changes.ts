@@ -13,7 +13,7 @@ import { unlessLost } from '../files/recorded_change';
 import { rollbackRequest, writeRequest } from '../files/requests';
 import { CallPlaces, type LocalAgentCall, requireCall } from './calls';
 import { LocalAgentError, type LocalAgentErrorCode, localAgentErrorCode, orRefuse } from './errors';
-import { LocalAgentFiles } from './files';
+import { LocalAgentFiles, MAX_WHOLE_BYTES } from './files';
 import type { LocalAgentWorkspaces } from './workspaces';
 
 const LIMIT_MS = 30_000;
@@ -81,6 +81,7 @@ export class LocalAgentChanges {
   ): Promise<WriteResult> {
     requireCall(call);
     const { content, expectedSha256 } = orRefuse('LOCAL_REQUEST_INVALID', () => writeRequest.read(input));
+    if (Buffer.byteLength(content) > MAX_WHOLE_BYTES) throw new LocalAgentError('LOCAL_REQUEST_INVALID');
     const appliedSha256 = sha256(content);
     const intent = sha256(JSON.stringify([id, path, expectedSha256, appliedSha256]));
     const changeId = sha256(JSON.stringify([id, call.runId, call.toolCallId])).slice(0, 48);

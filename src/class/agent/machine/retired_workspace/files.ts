@@ -15,7 +15,7 @@ import { requireInteger } from '../calls/request';
 import { BoundNode } from '../files/bound_node';
 import { readEntries } from '../files/browsing';
 import { readUnchanged, readWhole, type WholeFile } from '../files/reading';
-import { MAX_WHOLE_BYTES, searchRequest } from '../files/requests';
+import { searchRequest } from '../files/requests';
 import { FolderSearch } from '../files/search';
 import { decodeText, pageOf } from '../files/shown_text';
 import { CallPlaces } from './calls';
@@ -27,6 +27,8 @@ const MAX_ACTIVE = 4;
 /** One more than a listing shows, so that its reader sees that there are more. */
 const MAX_ENTRIES = 501;
 const MAX_FILE_BYTES = 2 ** 40;
+/** Longer files can't be changed here. */
+export const MAX_WHOLE_BYTES = 64 * 1024;
 const MAX_PAGE_BYTES = 16_000;
 const SEARCHED = { queryChars: 512, bytes: 2 * 1024 * 1024, lineChars: 1000, outputChars: 16_000 };
 
@@ -159,6 +161,7 @@ export class LocalAgentFiles {
         throw new LocalAgentError('LOCAL_PATH_OUTSIDE_SCOPE');
       const node = await BoundNode.look(path, scope.signal);
       if (!node.present.isFile()) throw unsupported();
+      if (node.present.size > MAX_WHOLE_BYTES) throw new LocalAgentError('LOCAL_TEXT_TOO_LARGE');
       return { node, ...(await readWhole(node, scope.signal)) };
     });
   }

@@ -10,11 +10,11 @@ import { FailedPythonRun, runWslPython } from '../run_python';
 import { WSL_FILE_WORKER } from './worker_program';
 
 const TIMEOUT_MS = 30_000;
-const MAX_OUTPUT_BYTES = 1024 * 1024;
 /**
- * Each match comes with much text around it, by which secrets are recognised. So a search may answer more.
+ * Room for the old and the new text of a change, and for the text around each match of a search, by which
+ * secrets are recognised.
  */
-const MAX_SEARCH_OUTPUT_BYTES = 16 * 1024 * 1024;
+const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 
 export type FileOperation =
   'list' | 'stat' | 'read' | 'search' | 'create' | 'write_atomic' | 'delete' | 'rollback';
@@ -87,7 +87,7 @@ export class FileWorker {
       script: WSL_FILE_WORKER,
       input: { ...request, operation: this.operation },
       timeoutMs: TIMEOUT_MS,
-      maxOutputBytes: this.operation === 'search' ? MAX_SEARCH_OUTPUT_BYTES : MAX_OUTPUT_BYTES,
+      maxOutputBytes: MAX_OUTPUT_BYTES,
     });
     return readAnswer(answer);
   }

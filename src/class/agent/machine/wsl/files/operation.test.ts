@@ -21,6 +21,7 @@ import { until } from '../../../../../../test/peers/until';
 import { wslCall } from '../../../../../../test/peers/wsl_call';
 import { canBeGuest, WslLauncher } from '../../../../../../test/peers/wsl_launcher';
 import { sha256 } from '../../../../../common/digest';
+import { MAX_CHANGED_BYTES } from '../../../../../local/changed_file_limit';
 import { LocalAgentContextError } from '../../../policy/local_errors';
 import { type AgentFileChangeRow, AgentFileChangeStore } from '../../../records/file_changes';
 import type { LocalNativeCallContext } from '../../calls/call_context';
@@ -102,6 +103,19 @@ describe.skipIf(!canBeGuest)('files of a distribution', () => {
     );
     expect(await carryOut('local_file_write_atomic', patch('Mo 9-17'))).toMatchObject({ ok: true });
     expect(text('page')).toBe('Mo 8-18\nDi 9-17\n');
+  });
+
+  test('a file as long as they may be is changed and taken back', async () => {
+    const long = `first\n${'"'.repeat(MAX_CHANGED_BYTES - 6)}`;
+    makeOwn(at('notes'), long);
+    const patch = { path: 'notes', operations: [{ find: 'first', replace: 'other' }] };
+    const shown = await (await prepare('local_file_write_atomic', patch)).look?.(signal);
+    expect(shown?.files?.[0]?.before === long).toBe(true);
+    const { ok, data } = await carryOut('local_file_write_atomic', patch);
+    expect([ok, text('notes').slice(0, 6)]).toEqual([true, 'other\n']);
+    const { changeId } = data as { changeId: string };
+    expect(await carryOut('local_file_rollback', { changeId })).toMatchObject({ ok: true });
+    expect(text('notes') === long).toBe(true);
   });
 
   test('a text in an older encoding is changed in it', async () => {

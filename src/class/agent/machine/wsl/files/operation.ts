@@ -1,5 +1,6 @@
 import { posix } from 'node:path';
 import { isSha256 } from '../../../../../common/digest';
+import { MAX_CHANGED_BYTES } from '../../../../../local/changed_file_limit';
 import { isPlainRecord } from '../../../../../rules/records';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../../policy/local_errors';
@@ -20,7 +21,6 @@ import {
   createRequest,
   deleteRequest,
   listRequest,
-  MAX_WHOLE_BYTES,
   readRequest,
   requirePath,
   rollbackRequest,
@@ -153,7 +153,7 @@ async function withOldText(
   const { cwd, cwdIdentity } = folder;
   const path = await resolveInGuest(context, cwd, requirePath(request.path, REFUSED));
   const reader = new FileWorker(context, wsl, 'read', assertCurrent);
-  const page = { path, cwd, cwdIdentity, offset: 0, limit: MAX_WHOLE_BYTES };
+  const page = { path, cwd, cwdIdentity, offset: 0, limit: MAX_CHANGED_BYTES };
   const { bytesBase64, sizeBytes } = await reader.look(page, context.signal);
   const bytes = Buffer.from(String(bytesBase64), 'base64');
   if (bytes.length !== sizeBytes) throw new LocalAgentContextError('LOCAL_AGENT_LIMIT_EXCEEDED');

@@ -26,6 +26,7 @@ import { type GuestRun, guestPrograms } from '../../../../../../test/peers/guest
 import { isRoot } from '../../../../../../test/peers/ordinary_user';
 import { bytesOfText } from '../../../../../common/byte_names';
 import { sha256 } from '../../../../../common/digest';
+import { MAX_CHANGED_BYTES } from '../../../../../local/changed_file_limit';
 import { isSensitiveFilePath } from '../../../policy/sensitive_paths';
 import { WSL_FILE_WORKER } from './worker_program';
 
@@ -142,7 +143,7 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
     const others: [string, (path: string) => void][] = [
       ['another text', (path) => makeOwn(path, 'theirs')],
       ['the same text', (path) => makeOwn(path, 'old', 0o640)],
-      ['a long file', (path) => makeOwn(path, 'x'.repeat(65_537))],
+      ['a long file', (path) => makeOwn(path, 'x'.repeat(MAX_CHANGED_BYTES + 1))],
       ['a link', (path) => symlinkSync('nowhere', path)],
       ['a folder', (path) => makeOwn(path)],
     ];
@@ -270,7 +271,7 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
   ])('refused with %s: %o', (code, request) => {
     makeOwn(at('.env'), '');
     makeOwn(at('binary'), '\0');
-    makeOwn(at('long'), 'x'.repeat(65_537));
+    makeOwn(at('long'), 'x'.repeat(MAX_CHANGED_BYTES + 1));
     makeOwn(at('protected'), 'old', 0o400);
     makeOwn(at('two names'), 'old');
     linkSync(at('two names'), at('other name'));

@@ -1,3 +1,4 @@
+import { MAX_CHANGED_BYTES } from '../../../../../local/changed_file_limit';
 import { PRIVATE_PATH, SECRET_PATH } from '../../../policy/sensitive_paths';
 import { LOG_NAMES, MAX_SEARCHED_MIB, MAX_TOLD_PATHS, PACKED_NAMES } from '../../../resources/searched_files';
 import { joinGuestProgram } from '../guest_program';
@@ -13,13 +14,20 @@ PACKED_NAMES = ${JSON.stringify(PACKED_NAMES)}
 MAX_SEARCHED_MIB = ${MAX_SEARCHED_MIB}
 MAX_TOLD_PATHS = ${MAX_TOLD_PATHS}`;
 
+const fileLimits = `MAX_WHOLE_BYTES = ${MAX_CHANGED_BYTES}`;
+
 const secretPaths = `SECRET_PATH = ${JSON.stringify(SECRET_PATH)}
 PRIVATE_PATH = ${JSON.stringify(PRIVATE_PATH)}`;
 
 /** The program that works on files in a distribution. Each module comes after those that it needs. */
 export const WSL_FILE_WORKER = joinGuestProgram(
   {
-    ...{ pinned_folder: pinnedFolder, secret_paths: secretPaths, searched_files: searchedFiles },
+    ...{
+      pinned_folder: pinnedFolder,
+      secret_paths: secretPaths,
+      searched_files: searchedFiles,
+      file_limits: fileLimits,
+    },
     ...{ reading, inspection, browsing, changing },
   },
   worker,

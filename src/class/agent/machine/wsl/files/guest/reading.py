@@ -6,12 +6,11 @@ import posixpath
 import re
 import stat
 
+from file_limits import MAX_WHOLE_BYTES
 from pinned_folder import Pin, fingerprint, node_of, require, valid_path
 from secret_paths import PRIVATE_PATH, SECRET_PATH
 
 PIECE_BYTES = 65536
-# Longer files can't be changed, because a change reads the whole file before and afterwards.
-MAX_WHOLE_BYTES = 65536
 MAX_FILE_BYTES = 2**40
 
 # The host uses the same patterns, and passes them in.
