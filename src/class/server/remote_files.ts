@@ -138,10 +138,20 @@ export class RemoteFiles {
     return (await this.askExtension('ext_openssh_rename', path, newPath)) !== null;
   }
 
+  /** Tells whether two folders are on different disks; false where the server doesn't say. */
+  async areOnTwoDisks(one: string, other: string): Promise<boolean> {
+    const [first, second] = await Promise.all([this.diskOf(one), this.diskOf(other)]);
+    return first?.f_sid !== second?.f_sid;
+  }
+
+  private diskOf(path: string) {
+    type Disk = Record<'f_frsize' | 'f_blocks' | 'f_bfree' | 'f_sid', number>;
+    return this.askExtension<Disk>('ext_openssh_statvfs', path);
+  }
+
   /** The free space of the disk that the path is on; null where the server doesn't tell. */
   async freeBytes(path: string): Promise<number | null> {
-    type Disk = Record<'f_frsize' | 'f_blocks' | 'f_bfree', number>;
-    const disk = await this.askExtension<Disk>('ext_openssh_statvfs', path);
+    const disk = await this.diskOf(path);
     // Some disks tell no size, and take files all the same.
     return disk?.f_blocks ? disk.f_frsize * disk.f_bfree : null;
   }

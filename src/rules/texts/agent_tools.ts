@@ -352,6 +352,11 @@ export const AGENT_TOOLS_TEXTS = {
     'The path leads through a link. Use the real one: {what}',
     '路徑經過符號連結，請改用真實路徑：{what}',
   ],
+  AGENT_OTHER_DISK: [
+    '新路径在另一块磁盘上，不能通过重命名移动；请改用 mv 命令',
+    'The new path is on another disk, and renaming can’t move anything there. Use the command mv',
+    '新路徑在另一塊磁碟上，不能透過重新命名移動；請改用 mv 命令',
+  ],
   AGENT_NAME_TAKEN: [
     '目标文件已存在；请明确提供 overwrite=true',
     'The file exists already. To replace it, overwrite=true must be given',

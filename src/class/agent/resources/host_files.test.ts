@@ -9,7 +9,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { saveHost, startAgentCall } from '../../../../test/peers/agent_call';
 import { trustedOptions } from '../../../../test/peers/file_session';
@@ -101,6 +101,9 @@ describe.each(canHaveOwnUser ? [ownUser.name, 'root'] : [''])('over a login as %
     expect(await rename(true)).toEqual({ oldPath, newPath, overwritten: true });
     expect(readFileSync(newPath, 'utf8')).toBe('old');
     await expect(rename(true)).rejects.toThrow('旧路径不存在');
+    const inMemory = `/dev/shm/${basename(folder)}`;
+    const moving = router.rename(call, host, 'file.rename', newPath, inMemory, false);
+    await expect(moving).rejects.toThrow('另一块磁盘');
     mkdirSync(join(folder, 'directory'));
     own(join(folder, 'directory'), 0o755);
     await expect(rename(true, join(folder, 'directory'))).rejects.toThrow();

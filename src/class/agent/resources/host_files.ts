@@ -81,9 +81,10 @@ export const remoteLinuxSftp: RoutedAdapter = {
         // A missing target folder is found here: the server's complaint would name the file that is moved.
         if (!replaced) await files.stat(posix.dirname(newPath));
         // The server refuses this if somebody else has taken the name meanwhile.
-        if (!replaced) await files.rename(oldPath, newPath);
-        else if (!(await files.renameOver(oldPath, newPath))) {
-          const hasFolder = moved.isDirectory() || replaced.isDirectory();
+        const move = replaced ? files.renameOver(oldPath, newPath) : files.rename(oldPath, newPath);
+        const isMoved = await move.catch((error) => explainMove(files, oldPath, newPath, error));
+        if (isMoved === false) {
+          const hasFolder = moved.isDirectory() || replaced?.isDirectory();
           if (hasFolder || !(await swap(files, server, oldPath, newPath)))
             throw new Refusal(say('AGENT_NOT_REPLACED'));
         }
@@ -158,6 +159,12 @@ async function requireRealPath(files: RemoteFiles, path: string, isFollowed = tr
   const isLink = isFollowed && (await files.findItself(place))?.isSymbolicLink();
   const real = isLink ? await realPathOf(files, place) : place;
   if (real !== path) throw leadsElsewhere(real);
+}
+
+/** The server doesn't say that a move fails because it leads to another disk. */
+async function explainMove(files: RemoteFiles, from: string, to: string, error: unknown): Promise<never> {
+  const isApart = isRefused(error) && (await files.areOnTwoDisks(posix.dirname(from), posix.dirname(to)));
+  throw isApart ? new Refusal(say('AGENT_OTHER_DISK')) : error;
 }
 
 /** Makes a folder, and those above it that are missing. */

@@ -242,7 +242,7 @@ export const fileMkdirTool = hostTool({
 
 export const fileRenameTool = hostTool({
   name: 'file_rename',
-  description: '在 Terminal 目标上通过 SFTP 重命名或移动文件/空目录',
+  description: '在 Terminal 目标上通过 SFTP 重命名或移动文件或目录（包括其中的内容）',
   ...RENAMING,
   required: [...RENAMING.required],
   async look(context, args) {
