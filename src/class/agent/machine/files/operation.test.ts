@@ -229,6 +229,7 @@ describe('looking', () => {
 });
 
 describe('refused before anybody is asked', () => {
+  const removal = { expectedSha256: 'a'.repeat(64), mode: 'trash' };
   test.each<[code: string, tool: NativeFileToolName, request: object]>([
     ['INVALID_INPUT', 'native_file_search', { query: 'x' }],
     ['不要用通配符', 'native_file_search', { path: '.', query: '*.txt', mode: 'name' }],
@@ -257,19 +258,22 @@ describe('refused before anybody is asked', () => {
     ['这是一个文件', 'native_file_list', { path: 'notes' }],
     ['SECRET_FILE', 'native_file_read', { path: '.env' }],
     ['这是一个目录', 'native_file_read', { path: '.' }],
-    ['CAPABILITY_UNAVAILABLE', 'native_file_stat', { path: 'link' }],
+    ['请改用真实路径', 'native_file_stat', { path: 'link' }],
+    ['请改用真实路径', 'native_file_create', { path: 'linked/new' }],
+    ['请改用真实路径', 'local_file_delete', { ...removal, path: 'linked/file' }],
+    ['CAPABILITY_UNAVAILABLE', 'local_file_delete', { ...removal, path: 'link' }],
     ['CAPABILITY_UNAVAILABLE', 'local_file_write_atomic', { ...writeOf('new'), path: 'two names' }],
     [
       'CAPABILITY_UNAVAILABLE',
       'local_file_write_atomic',
       { ...writeOf('new', Buffer.from([0xff, 0x81])), path: 'latin' },
     ],
-    ['FILE_CONFLICT', 'native_file_read', { path: 'linked/file' }],
+    ['real/file', 'native_file_read', { path: 'linked/file' }],
     ['FILE_CONFLICT', 'native_file_create', { path: 'notes' }],
     ['FILE_CONFLICT', 'native_file_read', { path: 'notes', backupVersion: 'a' }],
     ['FILE_CONFLICT', 'local_file_write_atomic', writeOf('new', 'stale')],
     ['FILE_CONFLICT', 'local_file_write_atomic', { ...writeOf('new'), expectedVersion: 'a'.repeat(64) }],
-    ['FILE_CONFLICT', 'local_file_delete', { path: 'notes', expectedSha256: 'a'.repeat(64), mode: 'trash' }],
+    ['FILE_CONFLICT', 'local_file_delete', { path: 'notes', ...removal }],
     ['PERMISSION_DENIED', 'local_file_write_atomic', { ...writeOf('new'), path: 'protected' }],
     ['LIMIT_EXCEEDED', 'local_file_write_atomic', { ...writeOf('new'), path: 'large' }],
   ])('%s: %s %o', async (code, tool, request) => {

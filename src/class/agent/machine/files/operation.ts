@@ -19,6 +19,7 @@ import { asContextError, nativeFileErrorCode } from './error_codes';
 import { type FileTool, type FileWork, failure } from './file_work';
 import { FilePlaces } from './places';
 import { fewAtOnce } from './preparation';
+import { requireRealPath } from './real_path';
 import { BOUND_FIELDS, requirePath } from './requests';
 import { rollbackTool } from './rollback';
 import { searchTool } from './search';
@@ -53,6 +54,9 @@ export const prepareNativeFileOperation = fewAtOnce(async (context, toolName, re
     throw invalidInput();
   const directory = await prepareNativeDirectory(context, { cwd, cwdIdentity });
   const path = resolvePath(tool.findPath?.({ context, store }, given) ?? given.path, directory.cwd);
+  // A path that was resolved before can have no link, unless somebody has changed it since.
+  if (!tool.findPath && given.pathVersion === undefined)
+    await requireRealPath(path, tool !== deleteTool, context.signal);
   const node = await BoundNode.look(path, context.signal);
   requireKind(node, tool.takes);
   const isSecret =

@@ -1,6 +1,7 @@
 import type { LocalAgentContextCode } from '../../../../../rules/local_agent_codes';
 import { isPlainRecord } from '../../../../../rules/records';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../../policy/local_errors';
+import { leadsElsewhere } from '../../../resources/file_input';
 import { withCode } from '../../calls/call_checks';
 import type { LocalNativeCallContext, WslCallTarget } from '../../calls/call_context';
 import { statusOfFailure } from '../../calls/failed_result';
@@ -101,7 +102,8 @@ const hasChangedNothing = (error: unknown) =>
 
 function readAnswer(answer: unknown): Record<string, unknown> {
   if (!isPlainRecord(answer)) throw malformed();
-  const { ok, code, data, outcomeUnknown } = answer;
+  const { ok, code, data, outcomeUnknown, realPath } = answer;
+  if (typeof realPath === 'string') throw leadsElsewhere(realPath);
   if (ok === false && typeof code === 'string') {
     const isUnknown = outcomeUnknown === true || code === 'LOCAL_AGENT_RESULT_UNKNOWN';
     throw new WslFileWorkerError(localAgentContextErrorCode(code), isUnknown);

@@ -9,6 +9,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
@@ -116,6 +117,19 @@ describe.skipIf(!canBeGuest)('files of a distribution', () => {
     const { changeId } = data as { changeId: string };
     expect(await carryOut('local_file_rollback', { changeId })).toMatchObject({ ok: true });
     expect(text('notes') === long).toBe(true);
+  });
+
+  test('whoever names a link hears of the real path, by which the file can be changed', async () => {
+    makeOwn(at('real'));
+    makeOwn(at('real/file'), 'old');
+    symlinkSync('real', at('linked'));
+    symlinkSync('real/file', at('.link'));
+    for (const path of ['linked/file', '.link'])
+      for (const request of [{ path }, { path, operations: [{ find: 'old', replace: 'new' }] }]) {
+        const tool = 'operations' in request ? 'local_file_write_atomic' : 'native_file_read';
+        await expect(prepare(tool, request)).rejects.toThrow(`请改用真实路径：${at('real/file')}`);
+      }
+    await expect(prepare('native_file_create', { path: 'linked/new' })).rejects.toThrow(at('real/new'));
   });
 
   test('a text in an older encoding is changed in it', async () => {

@@ -252,7 +252,6 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
 
   test.each<[code: string, request: Record<string, unknown>]>([
     ['FILE_CONFLICT', { operation: 'stat', path: 'missing' }],
-    ['FILE_CONFLICT', { operation: 'read', path: 'linked/file' }],
     ['FILE_CONFLICT', { operation: 'create' }],
     ['FILE_CONFLICT', write('new', 'stale')],
     ['FILE_CONFLICT', { ...write('new'), expectedVersion: 'a'.repeat(64) }],
@@ -261,7 +260,7 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
     ['DIRECTORY_INVALID', { operation: 'stat', path: '//tmp' }],
     ['DIRECTORY_INVALID', { operation: 'stat', path: '/tmp/../etc' }],
     ['DIRECTORY_INVALID', { operation: 'stat', cwdIdentity: 'a'.repeat(64) }],
-    ['CAPABILITY_UNAVAILABLE', { operation: 'stat', path: 'link' }],
+    ['CAPABILITY_UNAVAILABLE', { ...remove, path: 'link' }],
     ['CAPABILITY_UNAVAILABLE', { operation: 'read', path: 'two names' }],
     ['CAPABILITY_UNAVAILABLE', { ...write('new'), path: 'two names' }],
     ['CAPABILITY_UNAVAILABLE', { ...write('new', '\0'), path: 'binary' }],

@@ -1,16 +1,34 @@
 """Does one thing to a file or a folder, or looks whether it could be done."""
 
+import os
 import posixpath
 
 from browsing import read_operation
 from changing import Progress, mutate
 from inspection import REPLACING, inspect
-from pinned_folder import Pin, error_code, fingerprint, require, valid_path
+from pinned_folder import FileFailure, Pin, error_code, fingerprint, require, valid_path
+
+
+class LeadsElsewhere(FileFailure):
+    def __init__(self, real_path):
+        super().__init__()
+        self.real_path = real_path
+
+
+def require_real_path(path, operation):
+    """Refuses a path that leads through a link, except a link that is itself to be deleted."""
+    folder, name = posixpath.split(path)
+    real = posixpath.join(os.path.realpath(folder), name) if operation == "delete" else os.path.realpath(path)
+    if real != path:
+        raise LeadsElsewhere(real)
 
 
 def work(request, home, progress):
     path = valid_path(request["path"])
     operation = request["operation"]
+    # A path that was resolved before can have no link, unless somebody has changed it since.
+    if operation != "rollback" and "pathVersion" not in request:
+        require_real_path(path, operation)
     # The root folder has no name in another one.
     name = posixpath.basename(path) or "."
     with Pin(request["cwd"]) as working, Pin(posixpath.dirname(path)) as folder:
@@ -35,6 +53,8 @@ def answer(request, home):
     progress = Progress()
     try:
         return {"ok": True, "data": work(request, home, progress)}
+    except LeadsElsewhere as error:
+        return {"ok": False, "code": error.code, "outcomeUnknown": False, "realPath": error.real_path}
     except Exception as error:
         code = "LOCAL_AGENT_RESULT_UNKNOWN" if progress.changed else error_code(error)
         return {"ok": False, "code": code, "outcomeUnknown": code == "LOCAL_AGENT_RESULT_UNKNOWN"}
