@@ -244,7 +244,7 @@ test('in "auto" a command is shown with what was written unasked, however the mo
   await set('confirm');
 });
 
-test('a build may take longer than anybody waits for it, and nothing of it outlives its task', async () => {
+test('a build is waited for though the model answers too soon, and nothing of it outlives its task', async () => {
   const sleep = longSleep();
   await chooseBash();
   const lasting = (text: string) => {
@@ -256,10 +256,13 @@ test('a build may take longer than anybody waits for it, and nothing of it outli
     return [{ name: 'local_command_wait', arguments: { running: Number(running) } }];
   };
   await send('build', [lasting('sleep 2; echo it is built')], wait, [lasting(sleep)]);
+  model.script.splice(2, 0, { text: 'It is being built.' });
+  // The model leaves the other command at work, and has been told that its answer ends it.
+  model.script.push({ text: 'built: done' });
   await allow();
   await until(() => expect(model.questions.at(-1)?.text).toContain('it is built'));
   await allow();
-  await shows('build: done');
+  await shows('built: done');
   await until(() => expect(commandsWith(sleep)).toEqual([]));
 });
 

@@ -8,6 +8,7 @@ import {
   tool,
   WEB,
 } from '../../../../test/peers/agent_runs';
+import type { ModelQuestion } from '../../../../test/peers/model_service';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentMessage } from '../../../types/agent_message';
 import { agentDatabase } from '../records/database';
@@ -146,10 +147,11 @@ test.each([
   expect(agent.questions).toHaveLength(4);
 });
 
-test('before its last round the model is asked what is done and what is left', async () => {
+test('the model hears that few rounds are left, and in the last one says what is done and what isn’t', async () => {
   offerRead();
-  agent.script.push({ toolCalls: [read] }, ({ text }) => ({ text }));
-  const outcome = await agent.launch(agent.start(), {}, { limits: { maxIterations: 2 } });
+  agent.script.push(...Array(8).fill({ toolCalls: [read] }), ({ text }: ModelQuestion) => ({ text }));
+  const outcome = await agent.launch(agent.start(), {}, { limits: { maxIterations: 9 } });
+  expect(agent.questions.map(({ text }) => text.includes('只剩 8 轮')).indexOf(true)).toBe(1);
   expect(outcome).toMatchObject({ status: 'completed', content: expect.stringContaining('还剩下什么') });
 });
 

@@ -17,6 +17,7 @@ import { AgentContextManager } from './context_window';
 import { askModel } from './model_turn';
 import { planRun } from './plan_turn';
 import { canReview, reviewAnswer } from './review_turn';
+import { holdForCommands, tellRoundsLeft } from './rounds';
 import type { AgentRunOutcome, AgentRunRequest } from './run_request';
 import type { AgentRuntimeDependencies, CompleteDependencies } from './runtime_dependencies';
 
@@ -25,9 +26,6 @@ const DEFAULT_LIMITS = {
   maxToolOutputChars: MAX_RESULT_CHARS,
   maxParallelTools: 4,
 };
-
-const LAST_ROUND =
-  '这是本次任务的最后一轮，不能再调用工具。请直接给出最终回答：已经完成了什么（在哪台机器上），还剩下什么没有做。';
 
 /**
  * Leads a run from where it stands to its answer, to a question that only the person can decide, or to
@@ -104,8 +102,7 @@ export class AgentRuntime {
   private async converse(run: ActiveRun): Promise<AgentRunOutcome> {
     const { maxIterations } = this.dependencies.limits;
     while (run.checkpoint.iterations < maxIterations) {
-      if (run.checkpoint.iterations > 0 && run.checkpoint.iterations === maxIterations - 1)
-        run.say({ role: 'user', content: LAST_ROUND });
+      tellRoundsLeft(run, maxIterations);
       const answer = await askModel(run);
       if (!answer) continue;
       const { content, toolCalls } = answer;
@@ -122,12 +119,14 @@ export class AgentRuntime {
   }
 
   /**
-   * Has the answer reviewed, if there is still a round for it. True if something is missing and the model
-   * goes on.
+   * Looks whether the answer may be the last one, if there is still a round for another. True if something is
+   * missing and the model goes on.
    */
   private async isToGoOn(run: ActiveRun, answer: string): Promise<boolean> {
     const { reviewer, limits } = this.dependencies;
-    if (!reviewer || !canReview(run) || run.checkpoint.iterations >= limits.maxIterations) return false;
+    if (run.checkpoint.iterations >= limits.maxIterations) return false;
+    if (holdForCommands(run)) return true;
+    if (!reviewer || !canReview(run)) return false;
     const goesOn = await reviewAnswer(run, reviewer, answer);
     run.throwIfStopped();
     run.boundResources();

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { Refusal } from '../../../common/errors';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
+import { unfinishedCommands } from '../machine/commands/lasting_command';
 import { prepareLocalNativeCall } from '../machine/local_call';
 import { localAgentOwner } from '../machine/sessions/owner';
 import { nativeCallContext } from '../machine/this_machine';
@@ -48,5 +49,7 @@ export function localExecutionPort(context: LocalIpcContext, runId: string): Age
       const { snapshot } = contexts.assertSession(owner, runId, target);
       contexts.registerOperation(owner, runId, snapshot.sessionId, operation);
     },
+
+    unfinishedCommands: () => unfinishedCommands(runId),
   };
 }

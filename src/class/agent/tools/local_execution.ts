@@ -62,4 +62,6 @@ export interface AgentLocalExecutionPort {
   /** Preparing a call changes nothing on the machine, so it can be repeated or dropped. */
   prepareCall(request: LocalAgentCallRequest): Promise<LocalCall>;
   registerOperation(operation: LocalAgentOperation): void;
+  /** The numbers of the run's commands that were left at work, and whose end it hasn't been told since. */
+  unfinishedCommands(): number[];
 }

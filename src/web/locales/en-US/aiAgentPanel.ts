@@ -78,6 +78,8 @@ export default {
   pasteCut:
     'What you pasted is too long, and only its beginning was taken: a task may have {count} characters. Save it as a file and have the AI read that.',
   cancelledHint: 'You stopped the task. What was done stays.',
+  roundsUsedUp:
+    'The agent has used up its {count} rounds for this task. If anything is left to do, choose “Continue”.',
   interruptedHint:
     'The app or its window closed in the middle of it. Whatever was under way may be done or not: the agent looks first when it goes on.',
   initializing: 'Starting the agent…',

@@ -76,6 +76,7 @@ export default {
   unreadable: '这段内容用以前的安全密码加密，现在无法读取。',
   pasteCut: '粘贴的内容太长，只放入了前面的部分：一个任务最多 {count} 个字符。可以先存成文件，让 AI 读取。',
   cancelledHint: '任务已停止，已经完成的步骤和可用内容已保留。',
+  roundsUsedUp: '此任务的 {count} 轮已经用完。如果还有没做完的，请点“继续”。',
   interruptedHint:
     '任务进行到一半时，程序或其窗口关闭了。当时正在执行的操作可能已完成，也可能没有：继续时 Agent 会先查看实际状态。',
   initializing: '正在初始化 Agent…',

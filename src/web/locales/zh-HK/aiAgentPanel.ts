@@ -77,6 +77,7 @@ export default {
   unreadable: '這段內容用以前的安全密碼加密，現在無法讀取。',
   pasteCut: '貼上的內容太長，只放入了前面的部分：一個任務最多 {count} 個字元。可以先存成檔案，讓 AI 讀取。',
   cancelledHint: '任務已停止，已經完成的步驟和可用內容已保留。',
+  roundsUsedUp: '此任務的 {count} 輪已經用完。如果還有未完成的，請按「繼續」。',
   interruptedHint:
     '任務進行到一半時，程式或其視窗關閉了。當時正在執行的操作可能已完成，也可能沒有：繼續時 Agent 會先查看實際狀態。',
   initializing: '正在初始化 Agent…',

@@ -43,6 +43,8 @@ class LocalMachine implements AgentLocalExecutionPort {
   registerOperation(operation: LocalAgentOperation): void {
     this.operations.push(operation);
   }
+
+  unfinishedCommands = () => [];
 }
 
 let agent: AgentRuns;

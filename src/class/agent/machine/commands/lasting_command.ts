@@ -99,3 +99,7 @@ export function requireLasting(runId: string, number: number): LastingCommand {
   if (command?.runId !== runId) throw new Refusal(say('AGENT_NO_SUCH_COMMAND', { number }));
   return command;
 }
+
+/** The commands of a task that nobody is waiting for, and whose end it hasn't been told. */
+export const unfinishedCommands = (runId: string): number[] =>
+  [...commands.values()].filter((command) => command.runId === runId).map(({ number }) => number);
