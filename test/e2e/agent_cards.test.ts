@@ -59,7 +59,10 @@ afterAll(async () => {
 
 /** What a server has that a machine of tests may lack: nobody is asked about a call that could only fail. */
 function makeCommands(): string {
-  const answers = { systemctl: 'active', 'apt-get': 'Inst fruit (1.2 Shop [all])', docker: 'status=running' };
+  const answers = {
+    ...{ systemctl: 'active', journalctl: 'Started the shop' },
+    ...{ 'apt-get': 'Inst fruit (1.2 Shop [all])', docker: 'status=running' },
+  };
   for (const [name, answer] of Object.entries(answers))
     writeFileSync(join(commands, name), `#!/bin/sh\necho '${answer}'\n`, { mode: 0o755 });
   chmodSync(commands, 0o755);
