@@ -135,7 +135,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     // Nothing of what is on screen may be taken for something in a folder that can't be read.
     await press('Escape');
     expect(await path.getAttribute('title')).toBe(server.home);
-    await press('Enter');
+    await path.click();
     await page.keyboard.type('~/sitee');
     await press('Enter');
     await pane()

@@ -20,17 +20,19 @@ export function useMousePresses(): void {
   let isDown = false;
   let isMoving = false;
 
-  function leaveSoon(): void {
-    // After all that the press has opened or closed.
+  /** `isReturn` says that what the press has opened is closed again, which ends the press. */
+  function leaveSoon(isReturn: boolean): void {
+    // By then, everything has opened or closed.
     setTimeout(() => {
       const { activeElement } = document;
       if (isDown || !activeElement || !pressed.has(activeElement) || isInUse(activeElement)) return;
+      if (isReturn) pressed.delete(activeElement);
       lendKeys(workBeside(activeElement));
     });
   }
 
   const capture = { capture: true };
-  // A menu keeps clicks to itself, but not from here.
+  // Menus and lists stop clicks on their way, so this listens before them.
   useEventListener(
     window,
     'pointerdown',
@@ -38,7 +40,7 @@ export function useMousePresses(): void {
       isDown = true;
       isMoving = false;
       const hit = pressedAt(target);
-      // From a row that was chosen the keys go on.
+      // The keys go on from a row that was chosen.
       if (hit?.matches('[role=tree]') && button === 0) pressed.delete(hit);
       else if (hit) pressed.add(hit);
     },
@@ -50,7 +52,7 @@ export function useMousePresses(): void {
     ['pointerup', 'pointercancel', 'dragend'],
     () => {
       isDown = false;
-      leaveSoon();
+      leaveSoon(false);
     },
     capture,
   );
@@ -65,7 +67,7 @@ export function useMousePresses(): void {
   useEventListener(window, 'focusin', ({ target }) => {
     if (!(target instanceof Element) || !pressed.has(target)) return;
     if (isMoving) pressed.delete(target);
-    else leaveSoon();
+    else leaveSoon(true);
   });
 }
 
