@@ -117,6 +117,7 @@ export default {
     connecting: '正在连接…',
     runIn: '在 {count} 个终端中执行',
     leftOut: '命令已发送到 {count} 个终端；以下终端正被全屏程序占用，未发送：{names}',
+    commandWaits: '以下终端仍有程序在运行，命令将在其结束后执行：{names}',
     connectingTarget: '目标：{target}',
     connectingElapsed: '已用 {seconds} 秒',
     connectingSlowHint: '仍在连接，请检查网络或跳板机是否正常。',

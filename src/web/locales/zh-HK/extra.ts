@@ -117,6 +117,7 @@ export default {
     connecting: '正在連線…',
     runIn: '在 {count} 個終端中執行',
     leftOut: '命令已傳送到 {count} 個終端；以下終端正被全螢幕程式佔用，未傳送：{names}',
+    commandWaits: '以下終端仍有程式在執行，命令將在其結束後執行：{names}',
     connectingTarget: '目標：{target}',
     connectingElapsed: '已用 {seconds} 秒',
     connectingSlowHint: '仍在連線，請檢查網絡或跳板機是否正常。',

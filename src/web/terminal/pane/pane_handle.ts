@@ -1,3 +1,9 @@
+/**
+ * What has become of a command that was sent to a pane. It is `waiting` when a program seems to be running
+ * there: the shell reads the command once that has ended.
+ */
+export type CommandFate = 'running' | 'waiting' | 'refused';
+
 /** How the rest of the page reaches a terminal pane, wherever in the layout it stands. */
 export interface PaneHandle {
   paneId: string;
@@ -10,8 +16,10 @@ export interface PaneHandle {
   isReady(): boolean;
   /** A full-screen program, such as an editor, is running. */
   isFullScreen(): boolean;
-  /** Types a command into an empty line and runs it; false when the pane refuses it. */
-  writeXterm(command: string): Promise<boolean>;
+  /** The full-screen program takes lines as text, as an editor does. tmux passes them on to a shell. */
+  takesLinesAsText(): Promise<boolean>;
+  /** Types a command into an empty line, and enters it. */
+  writeXterm(command: string): Promise<CommandFate>;
   /** Fits the terminal to the size of its pane, once that has stopped changing. */
   refit(): void;
   focus(): void;

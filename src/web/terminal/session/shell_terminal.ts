@@ -9,9 +9,10 @@ import { resolveShortcut } from '../../shortcut_resolver';
 import { terminalFontOptions } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import { INPUT_METHOD_KEY } from '../../widgets/key_events';
+import type { CommandFate } from '../pane/pane_handle';
 import { ByteColumns } from './byte_columns';
 import { readClipboard, writeClipboard } from './clipboard';
-import { commandInput, INTERRUPT, KEY_END, LINE_KEYS, pasteInput, typedInput } from './command_input';
+import { commandInput, KEY_END, LINE_KEYS, pasteInput, typedInput } from './command_input';
 import { keepCompositionInSight } from './composition_place';
 import { CursorBlink } from './cursor_blink';
 import { textBeforeCursor } from './cursor_line';
@@ -204,15 +205,17 @@ export class ShellTerminal {
     return this.emulator.buffer.active.type === 'alternate';
   }
 
-  /** Types a command of one or more lines into an empty line and runs it; false when no session takes it. */
-  async runCommand(command: string): Promise<boolean> {
-    const isSent = await this.takeLine(async (signal) => {
-      if (!(await this.emptyLine(signal))) return false;
-      this.input.send(commandInput(command, this.emulator.modes.bracketedPasteMode));
+  /** Types a command of one or more lines into an empty line, and enters it. */
+  async runCommand(command: string): Promise<CommandFate> {
+    const fate = await this.takeLine(async (signal): Promise<CommandFate> => {
+      const keys = await this.emptyLine(signal);
+      if (!keys) return 'refused';
+      const knowsPasting = this.emulator.modes.bracketedPasteMode;
+      this.input.send(commandInput(command, knowsPasting));
       this.emulator.scrollToBottom();
-      return true;
+      return keys === 'unknown' && !knowsPasting ? 'waiting' : 'running';
     });
-    return isSent ?? false;
+    return fate ?? 'refused';
   }
 
   /**
@@ -224,18 +227,18 @@ export class ShellTerminal {
   }
 
   /**
-   * Deletes what stands at the prompt, which would otherwise run with the next command. False when the signal
-   * stopped this, no session takes keys, or a program is asking something there.
+   * Deletes what stands at the prompt, which would otherwise run with the next command. Returns the keys that
+   * did it, or undefined when the signal stopped this, no session takes keys, or a program is asking something
+   * there.
    */
-  async emptyLine(signal: AbortSignal): Promise<boolean> {
+  async emptyLine(signal: AbortSignal): Promise<keyof typeof LINE_KEYS | undefined> {
     const isReady = () => !signal.aborted && !this.destroyed && this.transport.isReady();
-    if (!isReady()) return false;
-    const keys = LINE_KEYS[await this.transport.lineKeys()];
-    if (!isReady() || (keys === LINE_KEYS.unknown && isQuestion(textBeforeCursor(this.emulator))))
-      return false;
-    this.input.send(keys);
-    if (keys === INTERRUPT) await this.nextPrompt();
-    return isReady();
+    if (!isReady()) return undefined;
+    const keys = await this.transport.lineKeys();
+    if (!isReady() || (keys === 'unknown' && isQuestion(textBeforeCursor(this.emulator)))) return undefined;
+    this.input.send(LINE_KEYS[keys]);
+    if (keys === 'idle') await this.nextPrompt();
+    return isReady() ? keys : undefined;
   }
 
   /** Sends a text as if the person had typed it. */
@@ -480,7 +483,8 @@ export class ShellTerminal {
     return this.input.followsEscape && this.mayEditLine() ? KEY_END : '';
   }
 
-  private async takesLinesAsText(): Promise<boolean> {
+  /** A program that takes lines as text, such as an editor, fills the screen. */
+  async takesLinesAsText(): Promise<boolean> {
     return this.isFullScreen() && (await this.transport.takesLinesAsText());
   }
 
