@@ -107,6 +107,13 @@ export class LocalTerminal extends ServiceBase {
     );
   }
 
+  /** The names of the programs that would end with the terminal, where the system tells them. */
+  static findPrograms(context: LocalIpcContext, sessionId: string, ...surplus: Surplus) {
+    return run(context, surplus, '读取终端状态', () =>
+      localTerminalSessions().findPrograms(context, sessionId),
+    );
+  }
+
   static input(context: LocalIpcContext, params: { sessionId: string; data: string }, ...surplus: Surplus) {
     return run(context, surplus, '写入终端', () => localTerminalSessions().input(context, params));
   }

@@ -228,7 +228,7 @@ test('closing asks before it ends what runs, and opens nothing by itself', async
   const job = Number(await read(/job=(\d+)\./));
   await isIn(null);
   await page.keyboard.press('Control+Shift+W');
-  await page.getByRole('dialog').getByText('正在运行的命令').waitFor();
+  await page.getByRole('dialog').getByText('sleep').waitFor();
   await page.getByRole('dialog').locator(':focus').waitFor();
   // Whoever still types says no.
   await page.keyboard.press('Space');

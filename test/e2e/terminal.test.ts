@@ -204,7 +204,27 @@ test('all text is copied with its long lines whole, also after a rectangle was s
   await page.keyboard.up('Alt');
   await page.keyboard.press('Control+Shift+A');
   await page.keyboard.press('Control+C');
-  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toContain(`${long}\nended`);
+  // The empty rows below the last line are no text.
+  await expect
+    .poll(() => page.evaluate(() => navigator.clipboard.readText()))
+    .toBe(`${long}\nended\n${PROMPT}`);
+});
+
+test('the middle button pastes all that was selected while the terminal scrolled', async () => {
+  const { page, display } = program;
+  await run('clear; seq 300');
+  await shows(/^300 *\ntester/m);
+  const place = await page.locator('.xterm-screen:visible').boundingBox();
+  const [x, y] = [place?.x ?? 0, place?.y ?? 0];
+  await page.mouse.move(x + 1, y + 100);
+  await page.mouse.down();
+  await page.mouse.move(x + 1, y + 50);
+  await page.mouse.move(x + 1, y - 30);
+  await shows(/^1 *\n2 *\n/m);
+  await page.mouse.up();
+  await expect
+    .poll(() => display.run('xclip', '-out', '-selection', 'primary'))
+    .toMatch(/^(?:.*\n)?1\n2\n.*\n200\n/s);
 });
 
 test('the key for a menu opens the one of the terminal, and the shell gets nothing of it', async () => {

@@ -167,6 +167,11 @@ export class LocalTerminalSession {
     return (await this.pty?.takesLinesAsText?.()) ?? false;
   }
 
+  /** The names of the programs that would end with the terminal, where the system tells them. */
+  async findPrograms(): Promise<string[]> {
+    return (await this.pty?.findPrograms?.()) ?? [];
+  }
+
   input(data: string): void {
     const pty = this.requireRunning();
     this.typedAt = this.clock.now();

@@ -99,6 +99,10 @@ export class LocalTerminalSessions {
     return this.find(context, sessionId).session.takesLinesAsText();
   }
 
+  findPrograms(context: LocalIpcContext, sessionId: unknown): Promise<string[]> {
+    return this.find(context, sessionId).session.findPrograms();
+  }
+
   captureAgentContext(context: LocalIpcContext, sessionId: unknown): LocalTerminalAgentContext {
     return this.find(context, sessionId).session.captureAgentContext();
   }

@@ -30,10 +30,7 @@ const MAX_DIRECTORY_BYTES = 32_768;
 const procFileSystem: ProcessSystem = {
   readProcessStat: async (pid) => readFileSync(`/proc/${pid}/stat`, 'utf8'),
   readDirectory: async (pid) => textOfPath(readlinkSync(`/proc/${pid}/cwd`, 'buffer')),
-  hasChildProcesses: async (pid) =>
-    readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8')
-      .split(' ')
-      .some((child) => child !== '' && !outlastsTerminal(child)),
+  hasChildProcesses: async (pid) => findChildren(pid).length > 0,
   async sameDirectory(pid, directory) {
     const [inside, named] = await Promise.all(
       [`/proc/${pid}/cwd`, systemPath(directory)].map((path) => stat(path, { bigint: true })),
@@ -42,6 +39,13 @@ const procFileSystem: ProcessSystem = {
     return inside.dev === named.dev && inside.ino === named.ino;
   },
 };
+
+/** The ids of the processes that the shell has started and that end with its terminal. */
+export function findChildren(shell: number): string[] {
+  return readFileSync(`/proc/${shell}/task/${shell}/children`, 'utf8')
+    .split(' ')
+    .filter((child) => child !== '' && !outlastsTerminal(child));
+}
 
 /**
  * Whether a process ignores the hang-up, as under `nohup`, and so goes on when its terminal closes. The last

@@ -1,6 +1,8 @@
 import { basename } from 'node:path';
 import { readProcessStat } from '../../../local/proc_stat';
+import { isShellName } from '../../process/shell_names';
 import { querySystem } from '../../process/system_query';
+import { findChildren } from './cwd';
 
 const LIMITS = { timeoutMs: 400, maxBytes: 4096 };
 
@@ -16,4 +18,21 @@ export async function foregroundName(shell: number, platform: 'linux' | 'darwin'
   } catch {
     return '';
   }
+}
+
+/**
+ * The names of the programs that would end with a shell's terminal, where the system tells them. On macOS only
+ * the one in the foreground is found.
+ */
+export async function findPrograms(shell: number, platform: 'linux' | 'darwin'): Promise<string[]> {
+  try {
+    const children = platform === 'linux' ? findChildren(shell) : [];
+    const names = children.flatMap((child) => readProcessStat(Number(child))?.name ?? []);
+    if (names.length > 0) return names;
+  } catch {
+    // The shell has just ended, or this kernel keeps no list of children.
+  }
+  // With `exec`, a program takes the place of the shell.
+  const name = await foregroundName(shell, platform);
+  return name && !isShellName(name.replace(/^-/, '')) ? [name] : [];
 }

@@ -4,7 +4,7 @@ import { takesLinesAsText } from '../../process/shell_names';
 import { isAtPrompt } from '../../process/shell_prompt';
 import { createLocalProcessCwdReader } from './cwd';
 import { createMacLocalProcessCwdReader } from './cwd_mac';
-import { foregroundName } from './foreground';
+import { findPrograms, foregroundName } from './foreground';
 import { GuardedPty } from './guarded_pty';
 import type { LocalTerminalLaunch } from './types';
 import { UnixTerminal } from './unix_terminal';
@@ -57,6 +57,10 @@ export class PosixPty extends GuardedPty {
 
   async takesLinesAsText(): Promise<boolean> {
     return takesLinesAsText(await foregroundName(this.terminal.pid, this.launch.platform));
+  }
+
+  findPrograms(): Promise<string[]> {
+    return findPrograms(this.terminal.pid, this.launch.platform);
   }
 
   kill(force: boolean): void {

@@ -39,6 +39,8 @@ export interface LocalTerminalPty {
    * once.
    */
   takesLinesAsText?(): Promise<boolean>;
+  /** The names of the programs that would end with the terminal, where the system tells them. */
+  findPrograms?(): Promise<string[]>;
   onData(listener: (text: string) => void): Disposable;
   /**
    * Called once, when the end of the terminal is confirmed: on Linux and macOS that of its shell, on Windows

@@ -139,6 +139,12 @@ export class LocalTerminalSessionClient {
     return answer.ok && answer.data === true;
   }
 
+  /** The names of the programs that would end with the terminal, where the system tells them. */
+  async findPrograms(): Promise<string[]> {
+    const answer = await window.localTerminal.findPrograms(this.id);
+    return answer.ok ? answer.data : [];
+  }
+
   /** True when the shell took all of the text. */
   async input(text: string): Promise<boolean> {
     if (text === '' || !this.ready) return false;

@@ -10,6 +10,7 @@ import { countCellsAsServersDo } from './character_widths';
 import { followLinks } from './links';
 import { RestingCursor } from './resting_cursor';
 import { ScreenReader } from './screen_reader';
+import { shareSelection } from './system_selection';
 
 /** With this many lines, even a long build or log can be read from its start. */
 const SCROLLBACK_LINES = 10_000;
@@ -32,6 +33,7 @@ export function createTerminalEmulator(font: TerminalFont): Terminal {
   boundRepeats(emulator);
   boundMarks(emulator);
   followLinks(emulator);
+  shareSelection(emulator);
   emulator.loadAddon(new RestingCursor());
   emulator.loadAddon(new ScreenReader());
   return emulator;

@@ -281,12 +281,16 @@ export class ShellTerminal {
     return this.emulator.hasSelection();
   }
 
-  /** Copies the selected text; false when there was none or the copy failed. */
+  /**
+   * Copies the selected text, without the empty rows below it; false when there was none or the copy failed.
+   */
   async copyData(): Promise<boolean> {
     const selection = this.emulator.getSelection();
-    if (!selection || !(await writeClipboard(selection))) return false;
+    if (!selection) return false;
+    const text = selection.replace(/[\r\n]+$/, '');
+    if (text && !(await writeClipboard(text))) return false;
     this.emulator.clearSelection();
-    return true;
+    return text !== '';
   }
 
   /** Opens a web site, with the selected text at the end of its address. */
