@@ -179,8 +179,10 @@ export interface AgentArtifactPage extends AgentRecord {
 }
 
 export interface AgentFileChangeDTO extends AgentRecord {
-  /** Whether the person can restore the file's earlier content. */
+  /** Whether the person can take the change back. */
   canTakeBack: boolean;
+  /** Taking the change back deletes the file, since there was none before. */
+  isNewFile: boolean;
   runId: string;
   toolCallId: string;
   terminalId: string;

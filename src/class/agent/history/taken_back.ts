@@ -12,7 +12,12 @@ import { LocalAgentContextError, localAgentContextErrorCode } from '../policy/lo
 import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
 import { agentStore } from '../records/agent_store';
 import { isUnwritable } from '../records/database';
-import { type AgentFileChangeRow, AgentFileChangeStore, isInDistribution } from '../records/file_changes';
+import {
+  type AgentFileChangeRow,
+  AgentFileChangeStore,
+  isInDistribution,
+  isNewFile,
+} from '../records/file_changes';
 import { versioned } from '../records/page_records';
 import { reasonOfExit, tellRefusedRollback } from '../records/refused_rollback';
 import { AgentRefusal } from '../refusal';
@@ -32,12 +37,14 @@ import { listAllConversationRunIds } from '../upkeep/run_deletion';
 export function listRestorableFiles(conversationIds: unknown) {
   const ids = Array.isArray(conversationIds) ? conversationIds.map(String) : [];
   const changes = new AgentFileChangeStore().listRestorable(ids.flatMap(listAllConversationRunIds));
-  const files = changes.map((change) => {
-    const { terminalId: connectionId, place, path } = change;
-    const ref = connectionId ? ({ kind: 'terminal', connectionId } as const) : siteOf(change);
-    if (!ref) return path;
-    return `${savedNameOf(ref) ?? (place ? tellLogin(place) : ref.connectionId)}: ${path}`;
-  });
+  const files = changes
+    .filter((change) => !isNewFile(change))
+    .map((change) => {
+      const { terminalId: connectionId, place, path } = change;
+      const ref = connectionId ? ({ kind: 'terminal', connectionId } as const) : siteOf(change);
+      if (!ref) return path;
+      return `${savedNameOf(ref) ?? (place ? tellLogin(place) : ref.connectionId)}: ${path}`;
+    });
   return versioned({ items: [...new Set(files)] });
 }
 

@@ -86,6 +86,9 @@ export const oldDigestOf = ({
   expectedSha256,
 }: Pick<AgentFileChangeRow, 'originalSha256' | 'expectedSha256'>): string => originalSha256 || expectedSha256;
 
+/** Whether the change has made the file, so that taking it back deletes the file. */
+export const isNewFile = (change: Parameters<typeof oldDigestOf>[0]): boolean => oldDigestOf(change) === '';
+
 /**
  * Records each file that the agent changes: first that it will be changed, then how that went. This class
  * touches no file. Its records are all that it takes to undo a change.

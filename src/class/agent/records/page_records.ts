@@ -27,7 +27,7 @@ import type { AgentApprovalRow, AgentPermissionGrantRow } from './approval_store
 import type { AgentArtifactInfo } from './artifact_texts';
 import type { AgentRunEventRow } from './event_log';
 import type { AgentConversationRow, AgentRunRow } from './event_store';
-import { type AgentFileChangeRow, canBeTakenBack } from './file_changes';
+import { type AgentFileChangeRow, canBeTakenBack, isNewFile } from './file_changes';
 import { leftCommandsOf } from './left_commands';
 import type { AgentMemoryView, FoundAgentMemory } from './memory/view';
 import { tellRefusedRollback } from './refused_rollback';
@@ -175,6 +175,7 @@ export function toAgentArtifactDTO(row: AgentArtifactInfo): AgentArtifactDTO {
 export function toAgentFileChangeDTO(row: AgentFileChangeRow): AgentFileChangeDTO {
   return {
     canTakeBack: canBeTakenBack(row),
+    isNewFile: isNewFile(row),
     ...opening(row, 'runId', 'toolCallId', 'terminalId', 'path', 'backupPath', 'originalSha256'),
     ...columns(row, 'appliedSha256', 'validator', 'status', 'appliedAt'),
     error: row.status === 'rollback_failed' ? tellRefusedRollback(row.path, row.error) : row.error,

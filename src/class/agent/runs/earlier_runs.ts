@@ -15,6 +15,12 @@ import {
   parseStoredAgentResourceRefs,
 } from '../policy/resource_refs';
 import type { AgentEventStore, AgentRunRow } from '../records/event_store';
+import {
+  type AgentFileChangeRow,
+  AgentFileChangeStore,
+  canBeTakenBack,
+  isNewFile,
+} from '../records/file_changes';
 import { leftCommandsOf } from '../records/left_commands';
 import type { AgentToolCallRow } from '../records/tool_call_store';
 import { AgentRefusal } from '../refusal';
@@ -38,7 +44,8 @@ const STEP_CHARS = { least: 200, most: 2000 };
 
 /**
  * The tasks that led to this run, oldest first. The latest one and the latest answer are always among them.
- * If there is no room for all, the first message says in short what was asked and answered before.
+ * If there is no room for all, the steps of older ones are told shorter, and then the first message says in
+ * short what was asked and answered before.
  */
 export function conversationHistory(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
   const taken: AgentMessage[] = [];
@@ -49,8 +56,10 @@ export function conversationHistory(store: AgentEventStore, run: AgentRunRow): A
   while (last.parentRunId && runs < MAX_EARLIER_RUNS) {
     const parent = requireParent(store, last);
     const isAnswer = parent.status === 'completed';
-    const told = tellRun(store, parent);
-    size += told.reduce((sum, { content }) => sum + content.length, 0);
+    let told = tellRun(store, parent);
+    if (runs > 0 && size + lengthOf(told) > MAX_EARLIER_CHARS)
+      told = tellRun(store, parent, STEP_CHARS.least);
+    size += lengthOf(told);
     if (runs > 0 && size > MAX_EARLIER_CHARS && (hasAnswer || !isAnswer)) break;
     taken.unshift(...told);
     runs += 1;
@@ -59,6 +68,9 @@ export function conversationHistory(store: AgentEventStore, run: AgentRunRow): A
   }
   return [...tellOlderRuns(store, last), ...taken];
 }
+
+const lengthOf = (messages: readonly AgentMessage[]): number =>
+  messages.reduce((sum, { content }) => sum + content.length, 0);
 
 function requireParent(store: AgentEventStore, run: AgentRunRow): AgentRunRow {
   const parent = store.getRun(run.parentRunId);
@@ -99,24 +111,31 @@ function endOf({ status, result, error }: AgentRunRow): string {
 
 const dayOf = ({ createdTime }: AgentRunRow): string => createdTime.slice(0, 'YYYY-MM-DD'.length);
 
-type ToldCall = AgentToolCallRow & { outcome: string };
+type ToldCall = AgentToolCallRow & { outcome: string; change: AgentFileChangeRow | undefined };
 
 /**
  * Tells a task as a question and an answer. If it was completed, the answer says what was found out, and only
  * changes are told beside it, including those that the person refused.
  */
-function tellRun(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
+function tellRun(store: AgentEventStore, run: AgentRunRow, mostOfStep = STEP_CHARS.most): AgentMessage[] {
   const { id, task, status } = run;
   const isCompleted = status === 'completed';
   const decided = new Set(store.listApprovals(id).map(({ toolCallId }) => toolCallId));
+  const changes = new Map(
+    new AgentFileChangeStore().listOfRuns([id]).map((change) => [change.toolCallId, change]),
+  );
   const calls = store
     .listToolCalls(id)
-    .map((call) => ({ ...call, outcome: outcomeOf(call, decided) }))
+    .map((call) => {
+      const change = changes.get(call.callId);
+      const outcome = change?.status === 'rolled_back' ? 'undone' : outcomeOf(call, decided);
+      return { ...call, outcome, change };
+    })
     .filter((call) => !isCompleted || isChange(call));
   const asked = taskMessage(task);
   // An earlier day is told, as the server may have changed since then.
   const day = dayOf(run) === today() ? '' : `\n（${dayOf(run)}）`;
-  const steps = calls.length > 0 ? `\n\n${tellSteps(stepsOf(run, calls)).content}` : '';
+  const steps = calls.length > 0 ? `\n\n${tellSteps(stepsOf(run, calls, mostOfStep)).content}` : '';
   const atWork = leftCommandsOf(id).map(
     ({ server, number }) => `\n\n${server}：${say('AGENT_LEFT_AT_WORK', { call: waitCall(number) })}`,
   );
@@ -129,6 +148,7 @@ function tellRun(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
 function stepsOf(
   { boundTargets, boundMachines, boundNames, terminalId }: AgentRunRow,
   calls: readonly ToldCall[],
+  mostOfStep: number,
 ): EarlierStep[] {
   const places = parseJson(boundMachines);
   const names: string[] = JSON.parse(boundNames);
@@ -142,14 +162,16 @@ function stepsOf(
       ];
     }),
   );
-  const { least, most } = STEP_CHARS;
-  const room = Math.min(most, Math.max(least, Math.floor(MAX_STEPS_CHARS / calls.length)));
-  return calls.map((call) => {
+  const room = Math.min(mostOfStep, Math.max(STEP_CHARS.least, Math.floor(MAX_STEPS_CHARS / calls.length)));
+  return calls.map(({ change, ...call }) => {
     const target = parseOptionalStoredAgentResourceRef(call.targetRef);
     const { targetRef: _, missingCapability: _reason, found: _found, ...args } = recordIn(call.arguments);
+    if (change) delete args.path;
     return {
       ...(target && { machine: machines.get(agentResourceRefKey(target)) }),
       tool: call.toolName,
+      // In the texts below, these may be cut away.
+      ...(change && { path: change.path, changeId: undoableBy(change) }),
       arguments: shortJson(JSON.stringify(args), Math.floor(room / 2)),
       outcome: call.outcome,
       output: shortJson(withoutNumber(call.output) || call.error, Math.floor(room / 2)),
@@ -158,7 +180,19 @@ function stepsOf(
 }
 
 const isChange = ({ risk, outcome }: ToldCall): boolean =>
-  isChanging(risk) && ['completed', 'unknown', 'denied'].includes(outcome);
+  isChanging(risk) && ['completed', 'undone', 'unknown', 'denied'].includes(outcome);
+
+/**
+ * The id by which the model can take a change back; undefined if there is nothing to take back, or no tool for
+ * it. On FTP servers only the person can do that, and a new file of this machine is deleted instead.
+ */
+function undoableBy(change: AgentFileChangeRow): string | undefined {
+  const hasTool = change.terminalId !== '' || (isOnThisMachine(change) && !isNewFile(change));
+  return hasTool && canBeTakenBack(change) ? change.id : undefined;
+}
+
+const isOnThisMachine = ({ targetRef }: AgentFileChangeRow): boolean =>
+  parseOptionalStoredAgentResourceRef(targetRef ?? '')?.kind === 'local';
 
 /** If a call itself reports one of these, it may go on, or was stopped in its midst. */
 const UNSURE: readonly unknown[] = ['unknown', 'running', 'cancelled', 'timed_out'];

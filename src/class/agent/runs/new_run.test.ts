@@ -8,6 +8,7 @@ import { updateRow } from '../../database/rows';
 import { serverPlace } from '../../place';
 import { withAgentTransaction } from '../records/database';
 import { AgentEventStore } from '../records/event_store';
+import { AgentFileChangeStore } from '../records/file_changes';
 import { storeRun } from './new_run';
 import { parseTaskRequest } from './task_request';
 
@@ -128,6 +129,40 @@ test('after any end the model is told what was done, where, and what nobody know
     { outcome: 'denied' },
     { outcome: 'cancelled' },
   ]);
+});
+
+test('the next task can undo all of forty changes that still stand, also after a question in between', async () => {
+  const ref = { kind: 'terminal', connectionId: 'web' } as const;
+  const { run, conversation } = storeRun(parseTaskRequest({ message: 'move the sites' }), {
+    ...{ boundTargets: [ref], permissionMode: 'auto', modelId: 'model' },
+  });
+  const changes = new AgentFileChangeStore();
+  const long = 'x'.repeat(2000);
+  const ids = Array.from({ length: 40 }, (_, at) => `change-${at}`);
+  for (const id of ids) {
+    const path = `/etc/nginx/${id}`;
+    const tool = { toolName: 'file_patch_atomic', toolVersion: '1', risk: 'write' } as const;
+    const asked = { runId: run.id, callId: id, ...tool, arguments: { find: long, path }, targetRef: ref };
+    const row = store.createToolCall({ ...asked, approval: 'not_required' });
+    const call = { runId: run.id, toolCallId: id, terminalId: 'web' };
+    const digests = { expectedSha256: 'old', appliedSha256: 'new' };
+    const change = await changes.create(call, { id, path, ...digests, backupPath: '', validator: 'none' });
+    changes.markApplied(change, 'old');
+    store.updateToolCall(row.id, { status: 'completed', output: { ok: true, data: { text: long } } });
+    if (id === 'change-3') changes.markRollbackOutcome(change, { runId: '' }, 'rolled_back');
+  }
+  store.finish(run.id, 'completed', 'moved');
+  const more = { conversationId: conversation.id };
+  for (const message of ['undo that', 'undo all that']) {
+    const { history } = startEnded('completed', message, more);
+    const [, told = ''] = history[0]?.content.split('\n\n') ?? [];
+    expect(JSON.parse(told).steps).toMatchObject(
+      ids.map((id) => ({
+        path: `/etc/nginx/${id}`,
+        ...(id === 'change-3' ? { outcome: 'undone' } : { outcome: 'completed', changeId: id }),
+      })),
+    );
+  }
 });
 
 test('a run that can have no place in its conversation leaves nothing behind', () => {

@@ -111,9 +111,12 @@ function stateOf(run: AgentRunDTO, { status, output, targetRef }: AgentToolCallD
   return status !== 'denied' && RESULT_STATES.has(result) ? result : status;
 }
 
-/** What has become of a changed file. If its old text couldn't be restored, the text says why. */
-export const changeText = ({ status, error }: AgentFileChangeDTO): string =>
-  status === 'rollback_failed' && error ? (codeReason(error) ?? error) : stateText('changesStates', status);
+/** What has become of a changed file. If the change couldn't be taken back, the text says why. */
+export function changeText({ status, error, isNewFile }: AgentFileChangeDTO): string {
+  if (status === 'rollback_failed' && error) return codeReason(error) ?? error;
+  const ofNewFile = `aiAgentPanel.audit.newFileStates.${status}`;
+  return isNewFile && hasText(ofNewFile) ? t(ofNewFile) : stateText('changesStates', status);
+}
 
 const CODE = /^[A-Z][A-Z\d_]{0,79}$/;
 

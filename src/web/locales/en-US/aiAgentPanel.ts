@@ -255,6 +255,7 @@ export default {
     unknown: '{count} unconfirmed',
     output: 'Output',
     takeBack: 'Restore the earlier version',
+    deleteNewFile: 'Delete this new file',
   },
   audit: {
     recoveryPath: 'Recovery location: {path}',
@@ -298,6 +299,13 @@ export default {
       rolled_back: 'The old text is back',
       rollback_failed: 'The old text couldn’t be put back',
       rollback_unknown: 'Perhaps the old text is back',
+    },
+    newFileStates: {
+      applied: 'Created',
+      unknown: 'Perhaps created',
+      rolled_back: 'Deleted again',
+      rollback_failed: 'Couldn’t be deleted',
+      rollback_unknown: 'Perhaps deleted again',
     },
   },
   approval: {

@@ -241,6 +241,7 @@ export default {
     unknown: '{count} 步结果待确认',
     output: '输出',
     takeBack: '恢复原来的内容',
+    deleteNewFile: '删除这个新文件',
   },
   audit: {
     recoveryPath: '恢复位置：{path}',
@@ -285,6 +286,13 @@ export default {
       rolled_back: '已恢复原内容',
       rollback_failed: '回滚失败',
       rollback_unknown: '回滚结果待确认',
+    },
+    newFileStates: {
+      applied: '已新建',
+      unknown: '新建结果待确认',
+      rolled_back: '新文件已删除',
+      rollback_failed: '新文件未能删除',
+      rollback_unknown: '删除结果待确认',
     },
   },
   approval: {

@@ -242,6 +242,7 @@ export default {
     unknown: '{count} 步結果待確認',
     output: '輸出',
     takeBack: '還原原來的內容',
+    deleteNewFile: '刪除這個新檔案',
   },
   audit: {
     recoveryPath: '恢復位置：{path}',
@@ -286,6 +287,13 @@ export default {
       rolled_back: '已恢復原內容',
       rollback_failed: '回滾失敗',
       rollback_unknown: '回滾結果待確認',
+    },
+    newFileStates: {
+      applied: '已新增',
+      unknown: '新增結果待確認',
+      rolled_back: '新檔案已刪除',
+      rollback_failed: '新檔案未能刪除',
+      rollback_unknown: '刪除結果待確認',
     },
   },
   approval: {
