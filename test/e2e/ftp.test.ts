@@ -14,7 +14,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { ownUser } from '../peers/own_users';
 import { type SlowLine, startSlowLine } from '../peers/slow_line';
 import { until } from '../peers/until';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../peers/vsftpd';
@@ -36,16 +35,12 @@ describe.runIf(canRunFtpServer)('FTP', () => {
   let line: SlowLine;
   /** Holds what the file dialog gives. */
   const folder = mkdtempSync(join(tmpdir(), 'kv-ftp-'));
-  /** Names whom the server lets in no more. */
-  const refused = join(folder, 'refused');
 
   beforeAll(async () => {
     const env = answerFileDialogs(folder, `cat '${folder}/answer' && rm '${folder}/answer'`);
     startAgain = () => startProgram({ env, home: join(folder, 'home') });
     mkdirSync(join(folder, 'home'));
-    writeFileSync(refused, '');
-    const config = ['userlist_enable=YES', `userlist_file=${refused}`];
-    [server, program] = await Promise.all([startFtpServer(config), startAgain()]);
+    [server, program] = await Promise.all([startFtpServer(), startAgain()]);
     line = await startSlowLine(server.port, LINE_SPEED);
     page = program.page;
     server.write('site/index.html', 'old');
@@ -68,7 +63,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
   };
   /** After a cut the next question logs in anew, unless that is refused. */
   const loseSession = async () => {
-    writeFileSync(refused, ownUser.name);
+    server.shutOut(true);
     line.cut();
     // Also behind a dialog.
     await pane()
@@ -254,7 +249,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await press('Control+s');
     await pane().getByText('服务器结束了连接').waitFor();
     await page.keyboard.type('er');
-    writeFileSync(refused, '');
+    server.shutOut(false);
     await pane()
       .getByRole('button', { name: label('word.reconnect') })
       .click();
@@ -549,7 +544,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await dropFromDesktop(page, [join(folder, 'notes.txt')], (place?.x ?? 0) + 20, (place?.y ?? 0) + 10);
     await dialog(label('word.upload')).getByText(label('coverModel.allCover')).click();
     await loseSession();
-    writeFileSync(refused, '');
+    server.shutOut(false);
     // As when another tab of the server brings back all of them.
     await pane()
       .getByRole('button', { name: label('word.reconnect') })

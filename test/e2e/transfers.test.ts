@@ -120,7 +120,7 @@ test('a program that is killed, or quits, knows at the next start what it left u
   await until(() => expect(names()).toEqual(['large']));
 });
 
-test('of many files that a cut and a kill have left behind, one click sends the rest', async () => {
+test('many files go on by themselves after a cut, and with one click after a kill', async () => {
   const line = await startSlowLine(server.port, 100_000);
   const names = Array.from({ length: 60 }, (_, index) => `part ${index}`);
   const files = names.map((name) => join(home, name));
@@ -138,11 +138,8 @@ test('of many files that a cut and a kill have left behind, one click sends the 
   await program.page.getByRole('button', { name: label('trust.unknown.trust') }).click();
   await program.page.getByText('large', { exact: true }).waitFor();
   await dropFromDesktop(program.page, files, 800, 400);
-  const retry = () => program.page.getByRole('button', { name: label('sftpTransfer.retryAll') }).click();
   await until(() => expect(arrived()).toBeGreaterThan(10));
   line.cut();
-  await program.page.getByRole('button', { name: '传输任务（未完成' }).click();
-  await retry();
   await until(() => expect(arrived()).toBeGreaterThan(30));
 
   program.process.kill('SIGKILL');
@@ -152,7 +149,7 @@ test('of many files that a cut and a kill have left behind, one click sends the 
   expect(arrived()).toBeLessThan(60);
   await openFiles();
   await program.page.getByRole('button', { name: '传输任务（未完成' }).click();
-  await retry();
+  await program.page.getByRole('button', { name: label('sftpTransfer.retryAll') }).click();
   await until(() => expect(arrived()).toBe(60));
   for (const name of names)
     expect(readFileSync(join(server.home, name))).toEqual(readFileSync(join(home, name)));

@@ -8,9 +8,9 @@ import { Sftp } from '../../src/services/sftp';
 import { useFtp } from './ftp_calls';
 import { agreeing } from './person';
 import { startSocksProxy } from './proxies';
-import { startSlowLine } from './slow_line';
+import { type SlowLine, startSlowLine } from './slow_line';
 import { until } from './until';
-import { accessToFtp, startFtpServer } from './vsftpd';
+import { accessToFtp, type FtpServer, startFtpServer } from './vsftpd';
 
 /** Transfers of the FTP screen, beside its other calls. */
 export function useFtpTransfers() {
@@ -42,6 +42,14 @@ export function useFtpTransfers() {
     return { server, line, ftpId, local };
   }
 
+  /** Ends the session and all that goes over it: the server lets nobody in until nobody looks for it any more. */
+  async function loseSession({ server, line }: { server: FtpServer; line: SlowLine }): Promise<void> {
+    server.shutOut(true);
+    line.cut();
+    await until(() => expect(handles().events('ftp')).toHaveLength(1));
+    server.shutOut(false);
+  }
+
   /** The tasks as the page last heard of them, in the order in which they were asked for. */
   function tasks(): TransferTaskDto[] {
     const heard = new Map<string, TransferTaskDto>();
@@ -55,8 +63,6 @@ export function useFtpTransfers() {
    * Tries all failed transfers again. `asks` is true where somebody else has changed what would be replaced.
    */
   async function retryAll(asks = false): Promise<void> {
-    // The transfer has a line of its own, whose end may be heard before that of the connection.
-    await until(() => expect(handles().events('ftp')).toHaveLength(1));
     const left = tasks().filter(({ state }) => state !== 'completed');
     const preparing = given(agreeing(Sftp.prepareTransferRetries({ tasks: left })));
     const { token, conflicts, refused } = await preparing;
@@ -72,5 +78,5 @@ export function useFtpTransfers() {
     );
   }
 
-  return { ...calls, connect, tasks, retryAll };
+  return { ...calls, connect, loseSession, tasks, retryAll };
 }

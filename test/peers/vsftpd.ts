@@ -17,6 +17,8 @@ export interface FtpServer {
   write(name: string, content: string | Buffer, mode?: number): string;
   /** All commands and replies so far. */
   log(): string;
+  /** Lets nobody log in any more, or again. Those who are in stay. */
+  shutOut(isShut: boolean): void;
   stop(): Promise<void>;
 }
 
@@ -38,23 +40,24 @@ export async function startFtpServer(
   chownSync(home, ownUser.id, ownUser.id);
   writeAccount(folder, home, 'vsftpd');
   const port = earlierPort ?? (await freePort());
-  const [file, log, pem] = ['vsftpd.conf', 'log', 'server.pem'].map((name) => join(folder, name)) as [
-    string,
-    string,
-    string,
-  ];
+  const file = join(folder, 'vsftpd.conf');
+  const log = join(folder, 'log');
+  const pem = join(folder, 'server.pem');
+  const refused = join(folder, 'refused');
   if (tls) writeFileSync(pem, tls.key + tls.certificate);
   const lines = [
     ...['listen=YES', 'listen_address=127.0.0.1', `listen_port=${port}`, 'background=NO'],
     ...['local_enable=YES', 'write_enable=YES', 'local_umask=022', 'pam_service_name=vsftpd'],
     ...['anonymous_enable=YES', `ftp_username=${ownUser.name}`, `anon_root=${open}`],
     ...['xferlog_enable=YES', 'log_ftp_protocol=YES', `vsftpd_log_file=${log}`, 'seccomp_sandbox=NO'],
+    ...['userlist_enable=YES', `userlist_file=${refused}`],
     ...(tls ? ['ssl_enable=YES', `rsa_cert_file=${pem}`, 'allow_anon_ssl=YES', 'ssl_ciphers=HIGH'] : []),
     ...config,
   ];
   writeFileSync(file, `${lines.join('\n')}\n`);
   // The server makes it only for its first connection.
   writeFileSync(log, '');
+  writeFileSync(refused, '');
   const command = ['env', `TZ=${zone}`, '/usr/sbin/vsftpd', file];
   const server = launchWithAccount(folder, 'vsftpd', '/run/vsftpd/empty', command);
   while (!isListening(port)) {
@@ -72,6 +75,7 @@ export async function startFtpServer(
       return path;
     },
     log: () => readFileSync(log, 'utf8'),
+    shutOut: (isShut) => writeFileSync(refused, isShut ? ownUser.name : ''),
     async stop() {
       await endServer(server, home);
       rmSync(folder, { recursive: true, force: true });

@@ -194,7 +194,7 @@ export class FtpClient {
   inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
     const turn = this.lastTurn.then(async () => {
       await this.prove();
-      if (this.isSilent || this.isDismissed) throw new GoneLine(this.lineEnd.message);
+      if (this.hasEnded) throw new GoneLine(this.lineEnd.message);
       this.isBusy = true;
       try {
         return await work(this.commands);

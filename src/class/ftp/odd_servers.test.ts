@@ -201,6 +201,12 @@ test.each([
   ],
   ['wants encryption', 0, { USER: '530 Sessions must use encryption.' }, '服务器只接受加密连接'],
   ['is full', 0, { USER: '421 Too many connections.' }, '服务器暂不接受更多连接'],
+  [
+    'is full, and says so like a refusal',
+    0,
+    { USER: '530 Sorry, the maximum number of allowed clients (1) already connected' },
+    '服务器暂不接受更多连接',
+  ],
 ])('a login that fails says what is wrong where the server %s', async (_, secure, replies, why) => {
   const server = await startScriptedFtp({ listings: {}, replies });
   ends.push(() => server.close());

@@ -55,13 +55,16 @@ const NEEDS_ENCRYPTION = /\b(TLS|SSL|encryption|cleartext)\b/i;
  * The code with which a server greets a client that has too many connections, or everybody while it is busy.
  */
 const NO_ROOM = 421;
+/** Some servers refuse the login in place of the greeting, and only their words tell why. */
+const HAS_NO_ROOM = /\bmaximum number\b/i;
 
 /** Gives the error that a person reads when a login has failed. */
 export function toLoginRefusal(error: unknown, isEncrypted: boolean): unknown {
   if (!(error instanceof FTPError)) return toRefusal(error);
   const { code, message } = error;
-  const needsEncryption = !isEncrypted && NEEDS_ENCRYPTION.test(message);
-  const text = needsEncryption ? 'FTP_ENCRYPTION_NEEDED' : code === NO_ROOM && 'FTP_SERVER_FULL';
-  if (!text) return toRefusal(error);
-  return new FtpRefusal(say('REASON_ABOUT', { reason: say(text), subject: message }), code);
+  const about = (text: PlainTextCode) => say('REASON_ABOUT', { reason: say(text), subject: message });
+  if (!isEncrypted && NEEDS_ENCRYPTION.test(message))
+    return new FtpRefusal(about('FTP_ENCRYPTION_NEEDED'), code);
+  if (code === NO_ROOM || HAS_NO_ROOM.test(message)) return new FtpRefusal(about('FTP_SERVER_FULL'), NO_ROOM);
+  return toRefusal(error);
 }

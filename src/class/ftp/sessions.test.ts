@@ -622,8 +622,10 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
         : FtpOperator.writeFileText(id, file, text),
     );
     await until(() => expect(statSync(file).size).toBeGreaterThan(100_000));
+    server.shutOut(true);
     line.cut();
     expect(await saving).toMatch(/只写入了一部分，下次连接时自动补全/);
+    server.shutOut(false);
     // The server still writes the bytes that it has got.
     await until(() => expect(server.log()).toMatch(/UPLOAD: .*config.php/));
     if (theirs) writeFileSync(file, theirs);
@@ -650,9 +652,11 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const upload = told(FtpOperator.upload(id, server.home, [site], 1));
     const file = join(server.home, 'site/b');
     await until(() => expect(statSync(file).size).toBeGreaterThan(0));
+    server.shutOut(true);
     line.cut();
     // Other files may be on their way beside it.
     expect(await upload).toMatch(/site\/[abc] 只写入了一部分/);
+    server.shutOut(false);
     // The server still writes the bytes that it has got.
     await until(() => expect(server.log()).toMatch(/UPLOAD: .*site\/b/));
     expect(statSync(file).size).toBeLessThan(content.length);
@@ -955,9 +959,11 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     ends.push(() => line.close());
     const cut = await begin('cut', line);
     const next = told(FtpOperator.list(cut.id));
+    server.shutOut(true);
     line.cut();
-    const end = '服务器结束了连接';
-    expect([await cut.upload, await next]).toEqual([end, end]);
+    expect(await cut.upload).toBe('服务器结束了连接');
+    expect(await next).toContain('登录被拒绝');
+    server.shutOut(false);
     // Nobody can delete the part before the next connection.
     const cutFolder = join(server.home, 'cut');
     expect(readdirSync(cutFolder)).toEqual([expect.stringMatching(/^\.kv-/)]);

@@ -8,6 +8,7 @@ import type { FtpAccess } from '../../types/saved_ftp';
 import { NextLine } from '../next_line';
 import { onLocalIpcInvalidated } from '../page_document/caller';
 import { type SessionEnd, SessionWork, type StopWork } from '../session_work';
+import { ChangedCertificate, UnknownCertificate } from '../trust/certificate';
 import { type FtpClient, logInToFtp, placeOfSite } from './client';
 import type { FtpCommands } from './commands';
 import { getFtpConnection } from './connections';
@@ -22,10 +23,14 @@ const REST_MS = 45_000;
 export const FTP_KEY = 'ftp:';
 
 /**
- * The server has refused the login, and would shut out a client that repeats it. A server that has no room
- * may have some soon: it often still counts the connection that was lost.
+ * No later login would succeed: the server has refused this one, and would shut out a client that repeats it, or it
+ * isn't the one that the person knows. A server that has no room may have some soon: it often still counts the
+ * connection that was lost.
  */
-const isRefused = (failure: unknown) => failure instanceof FtpRefusal && (failure.code ?? 0) >= 500;
+const isRefused = (failure: unknown) =>
+  failure instanceof UnknownCertificate ||
+  failure instanceof ChangedCertificate ||
+  (failure instanceof FtpRefusal && (failure.code ?? 0) >= 500);
 
 /** The connection or connections that files are moved over. */
 export interface FtpLine {
@@ -35,7 +40,7 @@ export interface FtpLine {
 
 /**
  * A session that outlives its lines: where one carries nothing any more, as after waking in another network,
- * the session logs in once more.
+ * the session logs in once more. While something is being moved, it also does so where the server has hung up.
  */
 export class FtpSession implements FtpLine {
   readonly id = newId();
@@ -97,15 +102,15 @@ export class FtpSession implements FtpLine {
     try {
       return await client.inTurn(work);
     } catch (error) {
-      if (!(error instanceof GoneLine) || this.isLost) throw error;
+      if (!(error instanceof GoneLine) || this.isLost || !this.isOpen) throw error;
       await this.findLine(client);
       return this.inTurn(work);
     }
   }
 
   /**
-   * A line for work that only reads: where the connection falls silent meanwhile, the work is done once more
-   * over the next one.
+   * A line for work that only reads: where the connection is lost meanwhile and the session goes on, the work is done
+   * once more over the next one.
    */
   get forReading(): FtpLine {
     const inTurn: FtpLine['inTurn'] = async (work) => {
@@ -113,15 +118,16 @@ export class FtpSession implements FtpLine {
       try {
         return await this.inTurn(work);
       } catch (error) {
-        if (!client.isSilent || !this.isOpen) throw error;
+        if (!client.hasEnded || this.isLost || !this.isOpen) throw error;
         return this.inTurn(work);
       }
     };
     return { place: this.place, inTurn };
   }
 
+  /** Another connection is needed before the server answers anything. */
   get isSilent(): boolean {
-    return this.client.isSilent && !this.isLost;
+    return this.client.hasEnded && !this.isLost;
   }
 
   /** Finds out whether the session's connection still carries anything. */
@@ -198,9 +204,9 @@ export class FtpSession implements FtpLine {
     client.onEnd = () => {
       if (client !== this.client) return;
       // Those who wait for the next connection hear why there is none.
-      if (client.isSilent) this.findLine(client).catch(() => {});
+      if (client.isSilent || this.work.isRunning) this.findLine(client).catch(() => {});
       // A connection that was ended while it rested is replaced at the next click, and not before.
-      else if (!client.isDismissed || this.work.isRunning) this.lose();
+      else if (!client.isDismissed) this.lose();
     };
   }
 

@@ -51,6 +51,8 @@ export class ServerClient {
   /** Called when the line carries nothing any more, and when it does so again. */
   onSilence = (_isSilent: boolean) => {};
   private isSilent = false;
+  /** The connection has ended, or the server has closed what it is for. */
+  hasEnded = false;
   /** This machine's own address on the line, where it is known. */
   private address: string | undefined;
   /** This machine has left the network in which the line began. */
@@ -69,12 +71,16 @@ export class ServerClient {
       } else if ('silent' in event) {
         this.isSilent = event.silent;
         this.onSilence(event.silent);
-      } else if ('ended' in event) events.ended(event.ended && received(event.ended));
-      else if ('heard' in event) {
+      } else if ('ended' in event) {
+        this.hasEnded = true;
+        events.ended(event.ended && received(event.ended));
+      } else if ('heard' in event) {
         this.answers += 1;
         events.heard();
-      } else if ('filesClosed' in event) this.onFilesClosed();
-      else if ('lasting' in event) this.onLasting(event.lasting, event.isOver);
+      } else if ('filesClosed' in event) {
+        this.hasEnded = true;
+        this.onFilesClosed();
+      } else if ('lasting' in event) this.onLasting(event.lasting, event.isOver);
       else if ('questions' in event) {
         events.askPerson(event.questions, (answers) => this.tell('answerQuestions', [answers]));
       } else {
@@ -85,7 +91,8 @@ export class ServerClient {
   }
 
   /**
-   * The line carries nothing, or can't any more, because this machine has left the network in which it began.
+   * The line carries nothing, or can't any more, because it has ended or this machine has left the network in which it
+   * began.
    */
   get isLost(): boolean {
     const now = performance.now();
@@ -93,7 +100,7 @@ export class ServerClient {
       this.hasMoved = !hasAddress(this.address);
       this.lookedAt = now;
     }
-    return this.isSilent || this.hasMoved;
+    return this.hasEnded || this.isSilent || this.hasMoved;
   }
 
   call<M extends Method>(method: M, args: Arguments<M>, limits?: CallLimits): Promise<Result<M>> {

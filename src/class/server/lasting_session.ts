@@ -13,6 +13,7 @@ import { OPENING_LIMIT_MS, placeOf, type SshConnectOptions } from '../ssh/option
 import { prepareAgain } from '../ssh/prepare';
 import { ServerSession } from '../ssh/session';
 import { findSharedLogin } from '../ssh/shared_login';
+import { HostKeyError } from '../trust/host_keys';
 import { type ServerClient, WorkConnection } from './connection';
 
 /**
@@ -31,8 +32,9 @@ export class LostLine extends Error {}
 
 /**
  * A session that outlives its line. Once the line carries nothing any more, as after waking in another
- * network, the session logs in a second time, unless that would ask the person something. All new requests
- * then go over the new line, and the old one ends when nobody holds it.
+ * network, the session logs in a second time, unless that would ask the person something. While something is being
+ * moved, it also does so where the line has ended. All new requests then go over the new line, and the old one ends when
+ * nobody holds it.
  */
 export abstract class LastingSession extends ServerSession<ServerClient> {
   private options: SshConnectOptions | undefined;
@@ -47,6 +49,8 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
     },
   });
   private readonly work = new SessionWork(() => void this.close('closed'));
+  /** The ends of all work that goes on over the next line. */
+  private readonly moving = new Set<() => void>();
   private closing: Promise<void> | undefined;
   private attempt: AbortController | undefined;
   private isRefused = false;
@@ -85,10 +89,12 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
 
   /** Gives the line for a new request. After a lost line it waits for the next one. */
   async awake(): Promise<ServerClient> {
-    if (this.client?.isLost) await this.findLine();
+    const isOver = () => this.ended.aborted;
+    if (this.client?.isLost && !isOver()) await this.findLine();
     const { client } = this;
     if (!client) throw new Refusal(say('NOT_CONNECTED'));
-    if (client.isLost) throw new CodedError(say('SERVER_SILENT'), NO_ANSWER);
+    // Over the line of a session that has ended, the request itself fails with the reason.
+    if (client.isLost && !isOver()) throw new CodedError(say('SERVER_SILENT'), NO_ANSWER);
     return client;
   }
 
@@ -124,6 +130,16 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
   /** Registers work that goes on without the page. Gives back the function that says that it is done. */
   startWork(stop?: StopWork): () => void {
     return this.work.start(stop);
+  }
+
+  /** Registers work that goes on over the next line, too, so that the session looks for one. */
+  startMoving(stop?: StopWork): () => void {
+    const done = this.startWork(stop);
+    this.moving.add(done);
+    return () => {
+      this.moving.delete(done);
+      done();
+    };
   }
 
   /** The page that opened the session has gone: closes the session, or lets its work come to an end first. */
@@ -171,12 +187,21 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
     super.cutConnection();
   }
 
-  /** The line may end while another one is being looked for. The session is lost only if none is found. */
   protected override lose(error: ConnectionError | null): void {
-    const { client, nextLine } = this;
-    const loseIt = () => client === this.client && super.lose(error);
-    if (nextLine.running) void nextLine.running.then(loseIt, loseIt);
-    else loseIt();
+    this.unlessGoesOn(() => super.lose(error));
+  }
+
+  /**
+   * Called when the line has ended. The session ends only if there is no other line: that may be looked for already, and
+   * what is being moved is worth a search.
+   */
+  protected unlessGoesOn(end: () => void): void {
+    const { client, nextLine, moving, isClosing } = this;
+    const isMoving = moving.size > 0 && !isClosing;
+    const search = nextLine.running ?? (isMoving ? nextLine.find() : undefined);
+    const endIt = () => client === this.client && end();
+    if (search) void search.then(endIt, endIt);
+    else endIt();
   }
 
   private async findLine(): Promise<void> {
@@ -233,7 +258,8 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
     this.tellSilence(false);
     if (this.options) hurryLines(placeOf(this.options));
     if (!old) return;
-    if (this.holders.has(old.client) && !old.client.hasMoved) {
+    const { hasMoved, hasEnded } = old.client;
+    if (this.holders.has(old.client) && !hasMoved && !hasEnded) {
       this.oldLines.add(old);
       setTimeout(() => old.client.isLost && this.end(old), REVIVAL_MS).unref();
     } else this.end(old);
@@ -251,10 +277,14 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
     patience.abort(new LostLine());
   }
 
-  /** A refused login isn't tried again: a server shuts out clients that repeat it. */
+  /**
+   * A refused login isn't tried again: a server shuts out clients that repeat it. Nor is one at a server that has another
+   * key than before.
+   */
   private noteRefusal(failure: unknown): void {
     const cause = failure instanceof Error ? failure.cause : null;
-    this.isRefused ||= isRefusedLogin((cause ?? null) as ConnectionError | null);
+    this.isRefused ||=
+      cause instanceof HostKeyError || isRefusedLogin((cause ?? null) as ConnectionError | null);
   }
 
   private tellSilence(isSilent: boolean): void {

@@ -39,9 +39,11 @@ export class SteadyClient {
         if (method === 'ask' && Buffer.isBuffer(answer)) openedOver.set(answer, client);
         return answer;
       } catch (error) {
-        if (!(error instanceof LostLine)) throw error;
+        const isOver = client.hasEnded && !session.ended.aborted;
+        if (!isOver && !(error instanceof LostLine)) throw error;
         const isReading = isRead(String(request), args);
-        if (!isReading || opener || client === session.client)
+        const mayFindNext = isOver || client !== session.client;
+        if (!isReading || opener || !mayFindNext)
           throw new CodedError(say(isReading ? 'SERVER_SILENT' : 'CHANGE_UNKNOWN'), NO_ANSWER);
       }
     }

@@ -130,7 +130,9 @@ export class SftpSession extends LastingSession implements OpenServer {
 
   protected override async enter(client: ServerClient): Promise<void> {
     await client.openFiles(() => {
-      if (client === this.client) this.finish(sshStatus.CHANNEL_DISCONNECTED, say('SESSION_ENDED'));
+      if (client !== this.client) return;
+      // A server that goes down may close the files before the line.
+      this.unlessGoesOn(() => this.finish(sshStatus.CHANNEL_DISCONNECTED, say('SESSION_ENDED')));
     });
   }
 

@@ -112,9 +112,10 @@ export class TransferQueue {
         if (execution.task.state === 'completed') this.forget(taskId);
         else this.answers.set(taskId, { standing, agreedAt });
         this.claims.release([claim]);
-        sayDone();
         if (lateEnd) this.history().tellLate({ sourceId, taskId, attempt }, lateEnd);
         if (execution.isCutOff) this.onCutOff(transfer);
+        // A connection that no page shows ends with its last work, and the next attempt holds it by now.
+        sayDone();
       },
     };
     const execution =

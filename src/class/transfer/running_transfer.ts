@@ -27,6 +27,13 @@ const STANDSTILL_MS = 5000;
 /** How soon the list tells that a server has fallen silent. */
 const LOOK_MS = 1000;
 
+/**
+ * So many attempts in a row may get no further. Some servers lose every line at the same place. Others keep a
+ * file that was cut off from everybody while they wait for the rest, so that the first attempt after it
+ * fails, too.
+ */
+const FRUITLESS_ATTEMPTS = 3;
+
 /** How a transfer has ended, by its error code. Every other code means "failed". */
 const END_STATES: Partial<Record<TransferErrorCode, TransferTaskState>> = {
   SFTP_TRANSFER_CANCELED: 'canceled',
@@ -80,6 +87,14 @@ export abstract class RunningTransfer implements TransferExecution {
   /** Tells whether all is well but for the line, so that the next attempt can go on over another one. */
   protected hasOnlyLostLine(_code: TransferErrorCode): boolean {
     return false;
+  }
+
+  /** The last attempts have got further than those before them, so that another one may as well. */
+  protected get isWorthAnother(): boolean {
+    const { previousAttempts } = this.task;
+    const reached = [...previousAttempts.map((earlier) => earlier.completedBytes), this.completedBytes];
+    const fruitless = reached.length - 1 - reached.indexOf(Math.max(...reached));
+    return fruitless < FRUITLESS_ATTEMPTS;
   }
 
   /** Called when the transfer begins to use its line. Gives the function that lets go of the line. */

@@ -383,33 +383,37 @@ test('what a lost line leaves of a large file stays for a retry, also where one 
   slow.close();
 });
 
-test('a folder whose line is lost for good goes on by itself, beside a log that has changed there meanwhile', async () => {
-  const slow = await startSlowLine(server.port, 10_000_000);
-  const line = await open(undefined, { ...server, port: slow.port });
-  for (const [folder, text] of [
-    [remote, 'old'],
-    [local, 'new'],
-  ] as const) {
-    mkdirSync(join(folder, 'site'), { mode: 0o777 });
-    write(join(folder, 'site'), { log: text, page: text });
-  }
-  execFileSync('chown', ['-R', '--reference', server.home, join(remote, 'site')]);
-  write(join(local, 'site'), { film: 'x'.repeat(30_000_000) });
-  const site = [join(local, 'site')];
-  const { token } = await transfers().batches.checkUpload(line.id, remote, site);
-  await transfers().batches.upload(line.id, remote, site, 2, { token, allowOverwrite: true });
-  await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(5_000_000));
-  hurryTime();
-  slow.fallSilent();
-  writeFileSync(join(remote, 'site/log'), 'old, and more');
-  await until(() => expect(tasks()).toMatchObject([{ state: 'completed', attempt: 2 }]));
-  const files = [{ file: 'log', errorCode: 'SFTP_TRANSFER_TARGET_CHANGED' }];
-  expect(tasks()).toMatchObject([{ leftOut: { files } }]);
-  const texts = ['log', 'page'].map((name) => readFileSync(join(remote, 'site', name), 'utf8'));
-  expect(texts).toEqual(['old, and more', 'new']);
-  await sftpSessions().close(line.id);
-  slow.close();
-});
+test.each(['falls silent', 'is cut'])(
+  'a folder whose line %s goes on by itself, beside a log that has changed there meanwhile',
+  async (how) => {
+    const slow = await startSlowLine(server.port, 10_000_000);
+    const line = await open(undefined, { ...server, port: slow.port });
+    for (const [folder, text] of [
+      [remote, 'old'],
+      [local, 'new'],
+    ] as const) {
+      mkdirSync(join(folder, 'site'), { mode: 0o777 });
+      write(join(folder, 'site'), { log: text, page: text });
+    }
+    execFileSync('chown', ['-R', '--reference', server.home, join(remote, 'site')]);
+    write(join(local, 'site'), { film: 'x'.repeat(30_000_000) });
+    const site = [join(local, 'site')];
+    const { token } = await transfers().batches.checkUpload(line.id, remote, site);
+    await transfers().batches.upload(line.id, remote, site, 2, { token, allowOverwrite: true });
+    await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(5_000_000));
+    writeFileSync(join(remote, 'site/log'), 'old, and more');
+    hurryTime();
+    if (how === 'is cut') slow.cut();
+    else slow.fallSilent();
+    await until(() => expect(tasks()).toMatchObject([{ state: 'completed', attempt: 2 }]));
+    const files = [{ file: 'log', errorCode: 'SFTP_TRANSFER_TARGET_CHANGED' }];
+    expect(tasks()).toMatchObject([{ leftOut: { files } }]);
+    const texts = ['log', 'page'].map((name) => readFileSync(join(remote, 'site', name), 'utf8'));
+    expect(texts).toEqual(['old, and more', 'new']);
+    await sftpSessions().close(line.id);
+    slow.close();
+  },
+);
 
 test('while a server is silent, transfers with others have their turn, and no more than five wait for its answer', async () => {
   const slow = await startSlowLine(server.port, 10_000_000);

@@ -30,6 +30,13 @@ export class UnknownCertificate extends Refusal {
   }
 }
 
+/** Thrown if the server is known by another certificate. */
+export class ChangedCertificate extends Refusal {
+  constructor(fingerprint: string) {
+    super(say('CERTIFICATE_CHANGED', { fingerprint }));
+  }
+}
+
 export interface SecureTarget {
   host: string;
   port: number;
@@ -116,7 +123,7 @@ export async function requireTrust(
   const known = readKnown(address);
   if (known.length > 0) {
     reportChange(address, proof, known.map(shownCertificate));
-    throw new Refusal(say('CERTIFICATE_CHANGED', { fingerprint: shown.fingerprint }));
+    throw new ChangedCertificate(shown.fingerprint);
   }
   const trusted = await askToTrust(address, proof, signal);
   signal.throwIfAborted();

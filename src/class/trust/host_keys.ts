@@ -29,7 +29,8 @@ const ALGORITHMS: { type: string; algorithm: ServerHostKeyAlgorithm }[] = [
 /** The `level` of the error when a connection is refused because of the server's key. */
 const HOST_KEY_LEVEL = 'host-key';
 
-class HostKeyError extends Refusal {
+/** The server isn't proved to be the one that is meant. */
+export class HostKeyError extends Refusal {
   readonly level = HOST_KEY_LEVEL;
 }
 

@@ -9,7 +9,7 @@ import { canRunFtpServer } from '../../../../test/peers/vsftpd';
 import { FtpOperator } from '../../../services/ftp';
 import { Sftp } from '../../../services/sftp';
 
-const { given, told, names, handles, connect, tasks, retryAll } = useFtpTransfers();
+const { given, told, names, handles, connect, tasks } = useFtpTransfers();
 
 describe.runIf(canRunFtpServer)('what somebody has changed meanwhile', () => {
   test.each([
@@ -50,7 +50,6 @@ describe.runIf(canRunFtpServer)('what somebody has changed meanwhile', () => {
       if (how === 'cut') line.cut();
       else line.fallSilent();
       await moved;
-      if (how === 'cut') await retryAll();
       await until(() => expect(tasks()).toMatchObject([{ state: 'completed' }]));
       expect([...texts(), text(last)]).toEqual(['theirs', 'new', 'theirs', 'theirs']);
       expect(readFileSync(join(to, 'site/large')).equals(large)).toBe(true);

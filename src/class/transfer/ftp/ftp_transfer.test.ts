@@ -6,39 +6,42 @@ import { until } from '../../../../test/peers/until';
 import { canRunFtpServer } from '../../../../test/peers/vsftpd';
 import { FtpOperator } from '../../../services/ftp';
 
-const { told, connect, tasks, retryAll } = useFtpTransfers();
+const { told, handles, connect, loseSession, tasks, retryAll } = useFtpTransfers();
 
 const commandsIn = (log: string, verb: string) =>
   [...log.matchAll(new RegExp(`"${verb} (.*)"`, 'g'))].map(([, path = '']) => path);
 
 describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
-  test.each(['upload', 'download'] as const)('of a large %s is where it goes on', async (direction) => {
-    const { server, line, ftpId, local } = await connect(8_000_000);
-    const content = Buffer.alloc(16_000_000);
-    for (let at = 0; at < content.length; at += 4) content.writeUInt32LE(at, at);
-    const isUpload = direction === 'upload';
-    const source = isUpload ? join(local, 'large') : server.write('large', content);
-    if (isUpload) writeFileSync(source, content);
-    const moved = told(
-      isUpload
-        ? FtpOperator.upload(ftpId, server.home, [source], 0)
-        : FtpOperator.download(ftpId, local, [{ path: source, type: 1 }]),
-    );
-    await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(9_000_000));
-    line.cut();
-    expect(await moved).toContain('服务器结束了连接');
-    expect(tasks()).toMatchObject([{ state: 'unknown', errorCode: 'SFTP_TRANSFER_DISCONNECTED' }]);
-    await retryAll();
-    const [offset] = commandsIn(server.log(), 'REST').map(Number);
-    expect(offset).toBeGreaterThan(4_000_000);
-    for (const folder of [local, server.home]) {
-      expect(readdirSync(folder)).toEqual(['large']);
-      expect(readFileSync(join(folder, 'large')).equals(content)).toBe(true);
-    }
-    // A file that is sent gets the server's time.
-    const secondOf = (folder: string) => Math.floor(statSync(join(folder, 'large')).mtimeMs / 1000);
-    if (!isUpload) expect(secondOf(local)).toBe(secondOf(server.home));
-  });
+  test.each(['upload', 'download'] as const)(
+    'of a large %s is where it goes on by itself',
+    async (direction) => {
+      const { server, line, ftpId, local } = await connect(8_000_000);
+      const content = Buffer.alloc(16_000_000);
+      for (let at = 0; at < content.length; at += 4) content.writeUInt32LE(at, at);
+      const isUpload = direction === 'upload';
+      const source = isUpload ? join(local, 'large') : server.write('large', content);
+      if (isUpload) writeFileSync(source, content);
+      const moved = told(
+        isUpload
+          ? FtpOperator.upload(ftpId, server.home, [source], 0)
+          : FtpOperator.download(ftpId, local, [{ path: source, type: 1 }]),
+      );
+      await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(9_000_000));
+      line.cut();
+      expect(await moved).toContain('正在自动继续');
+      await until(() => expect(tasks()).toMatchObject([{ state: 'completed' }]));
+      expect(handles().events('ftp')).toEqual([]);
+      const [offset] = commandsIn(server.log(), 'REST').map(Number);
+      expect(offset).toBeGreaterThan(4_000_000);
+      for (const folder of [local, server.home]) {
+        expect(readdirSync(folder)).toEqual(['large']);
+        expect(readFileSync(join(folder, 'large')).equals(content)).toBe(true);
+      }
+      // A file that is sent gets the server's time.
+      const secondOf = (folder: string) => Math.floor(statSync(join(folder, 'large')).mtimeMs / 1000);
+      if (!isUpload) expect(secondOf(local)).toBe(secondOf(server.home));
+    },
+  );
 
   test.each([false, true])(
     'replaces a file that somebody has changed since only when asked, whatever time that has: %s',
@@ -49,8 +52,9 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       writeFileSync(source, Buffer.alloc(6_000_000, 'new'));
       const moved = told(FtpOperator.upload(ftpId, server.home, [source], 0));
       await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(1_000_000));
-      line.cut();
+      await loseSession({ server, line });
       await moved;
+      expect(tasks()).toMatchObject([{ state: 'unknown', errorCode: 'SFTP_TRANSFER_DISCONNECTED' }]);
       expect(readFileSync(target, 'utf8')).toBe('old');
       if (isChanged) {
         server.write('file', 'theirs');
@@ -92,7 +96,7 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
         expect(tasks()[0]?.completedBytes).toBeGreaterThan(2_000_000);
         expect(server.log().trim().split('\n').at(-1)).toContain('"150 ');
       });
-      line.cut();
+      await loseSession({ server, line });
       expect(await moved).toContain('服务器结束了连接');
       const before = server.log().length;
       if (changed === 'here') {

@@ -32,13 +32,6 @@ const REPLIES: Record<number, TransferErrorCode> = {
   553: 'SFTP_TRANSFER_NAME_REFUSED',
 };
 
-/**
- * So many attempts in a row may get no further. Some servers lose every line at the same place. Others keep a
- * file that was cut off from everybody while they wait for the rest, so that the first attempt after it
- * fails, too.
- */
-const FRUITLESS_ATTEMPTS = 3;
-
 /** Sends or fetches a file or a folder over FTP, and tells the FTP screen how far it is. */
 export class FtpTransfer extends RunningTransfer {
   /** Transfers can't pause, since a server hangs up on a file that rests. */
@@ -68,10 +61,7 @@ export class FtpTransfer extends RunningTransfer {
   }
 
   protected override hasOnlyLostLine(code: TransferErrorCode): boolean {
-    const { completedBytes, previousAttempts } = this.task;
-    const isFurther = previousAttempts.every((earlier) => earlier.completedBytes < completedBytes);
-    const mayGoOn = isFurther || previousAttempts.length < FRUITLESS_ATTEMPTS;
-    return code === 'SFTP_TRANSFER_DISCONNECTED' && this.session.isOpen && this.line.isSilent && mayGoOn;
+    return code === 'SFTP_TRANSFER_DISCONNECTED' && this.session.isOpen && this.isWorthAnother;
   }
 
   override start(): Promise<void> {

@@ -32,7 +32,7 @@ export function sftpConnection(session: SftpSession): TransferConnection {
     async tidy() {
       if (session.files) await tidyServer(session.files, session);
     },
-    startWork: (stop) => session.startWork(stop),
+    startWork: (stop) => session.startMoving(stop),
     abandon: () => session.abandon(),
     side(assertCurrent) {
       if (!session.files) throw new TransferError('SFTP_TRANSFER_DISCONNECTED');

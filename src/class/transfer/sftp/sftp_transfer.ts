@@ -104,7 +104,8 @@ export abstract class SftpTransfer extends RunningTransfer {
   protected override hasOnlyLostLine(code: TransferErrorCode): boolean {
     const { session, client } = this;
     const isLost = client.isLost || session.client !== client;
-    return CUT_OFF.includes(code) && isLost && session.files !== undefined;
+    if (!CUT_OFF.includes(code) || !isLost || !session.files) return false;
+    return !client.hasEnded || this.isWorthAnother;
   }
 
   /** A transfer stays on the line on which it begins, since a file that is open on one line is unknown to the next. */
@@ -122,7 +123,7 @@ export abstract class SftpTransfer extends RunningTransfer {
   }
 
   protected override get isLineOver(): boolean {
-    return super.isLineOver || (this.line?.aborted ?? false);
+    return super.isLineOver || this.client.hasEnded || (this.line?.aborted ?? false);
   }
 
   /** Reads a file on the side that the transfer takes from. */
