@@ -52,6 +52,14 @@ export const patternHint = (query: string, isFound: boolean): { hint?: string } 
 export const MAX_TOLD_PATHS = 20;
 
 /**
+ * Files that belong to the system. Hundreds of links in `/etc` lead to them, and would hide the few that
+ * somebody has made.
+ */
+export const SYSTEM_FILES = '^/(usr/(?!local/)|lib(64)?/|proc/)';
+const ofSystem = new RegExp(SYSTEM_FILES);
+export const isOfSystem = (path: string): boolean => ofSystem.test(path);
+
+/**
  * All that a search has passed over, with the likeliest places first, since only some are told: packed files
  * that are no logs stand behind the others, and what links lead to behind all.
  */
@@ -61,7 +69,8 @@ export function likeliestFirst(passedOver: readonly string[], linked: readonly s
     return isPacked(name) && !packedLog.test(name);
   };
   const likely = passedOver.filter((path) => !isUnlikely(path));
-  return [...likely, ...passedOver.filter(isUnlikely), ...linked];
+  const made = linked.filter((path) => !isOfSystem(path));
+  return [...likely, ...passedOver.filter(isUnlikely), ...made, ...linked.filter(isOfSystem)];
 }
 
 /** If there are more paths, the list ends with an ellipsis. */

@@ -52,6 +52,7 @@ beforeAll(() => {
   symlinkSync('../available/shop', at('sites/shop'));
   symlinkSync(at('releases/41'), at('sites/current'));
   symlinkSync('default', at('sites/inside'));
+  symlinkSync('/usr/bin/env', at('sites/a program'));
 });
 afterAll(() => rmSync(root, { recursive: true }));
 
@@ -107,7 +108,8 @@ describe.each(searches)('on %s', (_, canRun, search) => {
     expect([ok, JSON.stringify(data)]).toEqual([true, expect.stringContaining('proxy_pass here')]);
     expect(notSearched.slice(0, 2).sort()).toEqual([at('sites/long.txt'), at('sites/old.log.2.gz')]);
     expect(notSearched[2]).toBe(at('sites/dump.sql.gz'));
-    expect(notSearched.slice(3).sort()).toEqual([at('available/shop'), at('releases/41')]);
+    expect(notSearched.slice(3, 5).sort()).toEqual([at('available/shop'), at('releases/41')]);
+    expect(notSearched.slice(5)).toEqual(['/usr/bin/env']);
     // Whoever searches just such a file mustn't hear that there is nothing.
     const packed = await search(at('sites/old.log.2.gz'));
     expect(packed).toMatchObject({ ok: true, data: { notSearched: [at('sites/old.log.2.gz')] } });

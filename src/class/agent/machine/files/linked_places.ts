@@ -7,23 +7,29 @@ import { isLate } from '../../../../local/local_error';
 import { isLocalFilePathWithin, localFileErrorCode, normalizeLocalFilePath } from '../../../../local/path';
 import { sharedPathCalls } from '../../../../local/shared_path_calls';
 import { isOwnPath } from '../../policy/own_folders';
-import { MAX_TOLD_PATHS } from '../../resources/searched_files';
+import { isOfSystem, MAX_TOLD_PATHS } from '../../resources/searched_files';
 
 const FOLLOW_MS = 2000;
 
-/** The files and folders outside the searched one that links lead to, as many as are ever told. */
+/**
+ * The files and folders outside the searched one that links lead to. Ends when it has as many as are ever
+ * told, besides the system's own.
+ */
 export async function placesBehind(
   links: readonly string[],
   searched: string,
   signal: AbortSignal,
 ): Promise<string[]> {
   const places = new Set<string>();
+  let made = 0;
   for (const [at, link] of links.entries()) {
-    if (places.size > MAX_TOLD_PATHS) break;
+    if (made > MAX_TOLD_PATHS) break;
     try {
       const place = await withDeadline(signal, FOLLOW_MS, () => follow(link));
       const isOutside = place && !isLocalFilePathWithin(searched, place, process.platform);
-      if (isOutside && !isOwnPath(place)) places.add(place);
+      if (!isOutside || isOwnPath(place) || places.has(place)) continue;
+      places.add(place);
+      if (!isOfSystem(place)) made += 1;
     } catch (error) {
       signal.throwIfAborted();
       // The next links may lead to the same dead drive, and each would have to be waited for.

@@ -4,12 +4,13 @@
  */
 
 /**
- * Prints the files and folders outside `$path` that links below it lead to, each once. When nobody reads on,
- * it ends: on a whole disk, following all links would take long.
+ * Prints the files and folders outside `$path` that links below it lead to, each once, with the system's own
+ * last. When nobody reads on, it ends: on a whole disk, following all links would take long.
  */
 export const LINKED_PLACES = `[ "$path" = / ] || find "$path" -xdev -type l -print0 | xargs -0 -r -n 50 realpath | {
 told='
 '
+system=
 while IFS= read -r place; do
 case $place in "\${path%/}"/*) continue ;; esac
 case $told in *"
@@ -18,8 +19,14 @@ $place
 [ -f "$place" ] || [ -d "$place" ] || continue
 told="$told$place
 "
+case $place in
+/usr/local/*) ;;
+/usr/* | /lib/* | /lib64/* | /proc/*) system="$system$place
+"; continue ;;
+esac
 printf '%s\\n' "$place"
 done
+printf %s "$system"
 }`;
 
 /**

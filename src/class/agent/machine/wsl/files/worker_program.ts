@@ -1,6 +1,12 @@
 import { MAX_CHANGED_BYTES } from '../../../../../local/changed_file_limit';
 import { PRIVATE_PATH, SECRET_PATH } from '../../../policy/sensitive_paths';
-import { LOG_NAMES, MAX_SEARCHED_MIB, MAX_TOLD_PATHS, PACKED_NAMES } from '../../../resources/searched_files';
+import {
+  LOG_NAMES,
+  MAX_SEARCHED_MIB,
+  MAX_TOLD_PATHS,
+  PACKED_NAMES,
+  SYSTEM_FILES,
+} from '../../../resources/searched_files';
 import { joinGuestProgram } from '../guest_program';
 import browsing from './guest/browsing.py?raw';
 import changing from './guest/changing.py?raw';
@@ -12,7 +18,8 @@ import worker from './guest/worker.py?raw';
 const searchedFiles = `LOG_NAMES = ${JSON.stringify(LOG_NAMES)}
 PACKED_NAMES = ${JSON.stringify(PACKED_NAMES)}
 MAX_SEARCHED_MIB = ${MAX_SEARCHED_MIB}
-MAX_TOLD_PATHS = ${MAX_TOLD_PATHS}`;
+MAX_TOLD_PATHS = ${MAX_TOLD_PATHS}
+SYSTEM_FILES = ${JSON.stringify(SYSTEM_FILES)}`;
 
 const fileLimits = `MAX_WHOLE_BYTES = ${MAX_CHANGED_BYTES}`;
 

@@ -4,11 +4,12 @@ import base64
 import fnmatch
 import os
 import posixpath
+import re
 
 from inspection import kind_of
 from pinned_folder import FileFailure, Pin, error_code, folder_version, require
 from reading import MAX_WHOLE_BYTES, digest_of, file_version, holds_only_secrets, read_at, sensitive
-from searched_files import LOG_NAMES, MAX_SEARCHED_MIB, MAX_TOLD_PATHS, PACKED_NAMES
+from searched_files import LOG_NAMES, MAX_SEARCHED_MIB, MAX_TOLD_PATHS, PACKED_NAMES, SYSTEM_FILES
 
 MAX_SCANNED = 10000
 MAX_FAILURES = 20
@@ -94,15 +95,20 @@ def search(folder, name, path, request, found):
 
 
 def places_behind(links, searched):
-    """The files and folders outside the searched one that links lead to, as many as are ever told."""
+    """The files and folders outside the searched one that links lead to.
+
+    Ends when it has as many as are ever told, besides the system's own.
+    """
     places = []
+    made = 0
     for link in links:
         place = os.path.realpath(link)
         is_inside = place == searched or place.startswith(searched.rstrip("/") + "/")
         is_known = os.path.isfile(place) or os.path.isdir(place)
         if is_known and not is_inside and place not in places:
             places.append(place)
-        if len(places) > MAX_TOLD_PATHS:
+            made += not re.match(SYSTEM_FILES, place)
+        if made > MAX_TOLD_PATHS:
             break
     return places
 
