@@ -52,6 +52,9 @@ beforeAll(() => {
   symlinkSync('../available/shop', at('sites/shop'));
   symlinkSync(at('releases/41'), at('sites/current'));
   symlinkSync('default', at('sites/inside'));
+  mkdirSync(at('closed'), { mode: 0o700 });
+  writeFileSync(at('closed/site'), '');
+  symlinkSync('../closed/site', at('sites/a closed one'));
   symlinkSync('/usr/bin/env', at('sites/a program'));
 });
 afterAll(() => rmSync(root, { recursive: true }));
@@ -108,8 +111,10 @@ describe.each(searches)('on %s', (_, canRun, search) => {
     expect([ok, JSON.stringify(data)]).toEqual([true, expect.stringContaining('proxy_pass here')]);
     expect(notSearched.slice(0, 2).sort()).toEqual([at('sites/long.txt'), at('sites/old.log.2.gz')]);
     expect(notSearched[2]).toBe(at('sites/dump.sql.gz'));
-    expect(notSearched.slice(3, 5).sort()).toEqual([at('available/shop'), at('releases/41')]);
-    expect(notSearched.slice(5)).toEqual(['/usr/bin/env']);
+    // Some logins can't follow the link into the closed folder.
+    const linked = notSearched.slice(3, 6).map((path) => path.replace('/sites/a closed one', '/closed/site'));
+    expect(linked.sort()).toEqual([at('available/shop'), at('closed/site'), at('releases/41')]);
+    expect(notSearched.slice(6)).toEqual(['/usr/bin/env']);
     // Whoever searches just such a file mustn't hear that there is nothing.
     const packed = await search(at('sites/old.log.2.gz'));
     expect(packed).toMatchObject({ ok: true, data: { notSearched: [at('sites/old.log.2.gz')] } });

@@ -5,18 +5,24 @@
 
 /**
  * Prints the files and folders outside `$path` that links below it lead to, each once, with the system's own
- * last. When nobody reads on, it ends: on a whole disk, following all links would take long.
+ * last. A link into a closed folder is named itself, as whoever opens it hears the reason. The script ends
+ * when nobody reads on, since following all links of a whole disk would take long.
  */
-export const LINKED_PLACES = `[ "$path" = / ] || find "$path" -xdev -type l -print0 | xargs -0 -r -n 50 realpath | {
+export const LINKED_PLACES = `[ "$path" = / ] || find "$path" -xdev -type l -print0 | xargs -0 -r -n 50 realpath 2>&1 | {
 told='
 '
 system=
 while IFS= read -r place; do
-case $place in "\${path%/}"/*) continue ;; esac
+case $place in
+realpath:*': Permission denied')
+place=\${place#realpath: }; place=\${place%: *}
+place=\${place#\\'}; place=\${place%\\'} ;;
+"\${path%/}"/* | realpath:*) continue ;;
+*) [ -f "$place" ] || [ -d "$place" ] || continue ;;
+esac
 case $told in *"
 $place
 "*) continue ;; esac
-[ -f "$place" ] || [ -d "$place" ] || continue
 told="$told$place
 "
 case $place in

@@ -94,6 +94,16 @@ def search(folder, name, path, request, found):
     }
 
 
+def may_be_read(path):
+    """Whether this is a file or a folder. In a closed folder nobody knows: whoever opens it hears the reason."""
+    try:
+        return kind_of(os.stat(path)) in ("file", "directory")
+    except PermissionError:
+        return True
+    except OSError:
+        return False
+
+
 def places_behind(links, searched):
     """The files and folders outside the searched one that links lead to.
 
@@ -104,8 +114,7 @@ def places_behind(links, searched):
     for link in links:
         place = os.path.realpath(link)
         is_inside = place == searched or place.startswith(searched.rstrip("/") + "/")
-        is_known = os.path.isfile(place) or os.path.isdir(place)
-        if is_known and not is_inside and place not in places:
+        if may_be_read(place) and not is_inside and place not in places:
             places.append(place)
             made += not re.match(SYSTEM_FILES, place)
         if made > MAX_TOLD_PATHS:
