@@ -449,11 +449,11 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
   });
 
   test('what either side keeps closed is left out of a folder, with the reason', async () => {
-    const server = await start();
+    const server = await start(['deny_file={.ht*}']);
     const id = await open(accessToFtp(server));
     const local = join(data.userData, 'site');
     for (const name of ['closed', 'inner']) mkdirSync(join(local, name), { recursive: true });
-    for (const name of ['closed/file', 'closed/more', 'fixed', 'inner/file', 'page'])
+    for (const name of ['closed/file', 'closed/more', 'fixed', 'inner/.htaccess', 'inner/file', 'page'])
       writeFileSync(join(local, name), 'new');
     const fixed = server.write('site/fixed', 'old', 0o444);
     const closed = join(server.write('site/closed/file', 'old'), '..');
@@ -461,7 +461,9 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(await told(FtpOperator.upload(id, server.home, [local], 1))).toBe(null);
     const error = (channel: 'ftp_upload' | 'ftp_download') =>
       (data.events(channel).at(-1) as { error?: string }).error;
-    expect(error('ftp_upload')).toMatch(/^未上传 \S+fixed、\S+closed\/more：服务器不允许写入$/);
+    expect(error('ftp_upload')).toMatch(
+      /^未上传 \S+fixed、\S+closed\/more、\S+inner\/.htaccess：服务器不允许$/,
+    );
     const textOf = (name: string) => readFileSync(join(server.home, 'site', name), 'utf8');
     expect(['page', 'inner/file', 'closed/file'].map(textOf)).toEqual(['new', 'new', 'new']);
     expect(readFileSync(fixed, 'utf8')).toBe('old');

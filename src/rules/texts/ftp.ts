@@ -132,9 +132,9 @@ export const FTP_TEXTS = {
     '未傳輸 {paths}：目標檔案在傳輸期間已被修改，未覆寫',
   ],
   FTP_FILES_NOT_TAKEN: [
-    '未上传 {paths}：服务器不允许写入',
-    'Not uploaded: {paths}. The server doesn’t let you write there',
-    '未上傳 {paths}：伺服器不允許寫入',
+    '未上传 {paths}：服务器不允许',
+    'Not uploaded: {paths}. The server doesn’t allow it',
+    '未上傳 {paths}：伺服器不允許',
   ],
   FTP_FILES_REFUSED: [
     '未下载 {paths}：服务器不允许读取',

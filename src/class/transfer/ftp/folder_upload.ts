@@ -27,6 +27,11 @@ import { isNotTaken, requireFolderOf, storeLocal, type TakenNames } from './stor
  * time of sending them.
  */
 const NOTED_AT_ONCE = 1000;
+/**
+ * After so many refusals, the server takes no new file into a folder that has taken none so far. Fewer may only be about
+ * their names, such as `.htaccess` and its like.
+ */
+const REFUSALS_OF_ALL = 10;
 
 interface FolderOptions extends MoveOptions {
   skipped: SkippedFiles;
@@ -71,8 +76,8 @@ class FolderUpload {
   private readonly alike = new AlikeNames();
   /** So many milliseconds the server's clock runs ahead of this machine's. */
   private clockAhead = 0;
-  /** The server has refused a new file in this folder, and would refuse each one. */
-  private takesNone = false;
+  /** How many new files the server has refused in this folder; undefined once it has taken one. */
+  private refusals: number | undefined = 0;
 
   constructor(
     private readonly line: FtpLine,
@@ -185,7 +190,8 @@ class FolderUpload {
     if (await sentPaths.meets(line, file)) return skipped.add('FTP_NAMES_ALIKE', path);
     const content = bytes ? inMemory(bytes, path, rights) : await contentOf(path).catch(unreadable);
     if (!content) return skipped.add('LOCAL_FILES_UNREADABLE', path);
-    if (this.takesNone && !standing?.has(name)) return skipped.add('FTP_FILES_NOT_TAKEN', path);
+    const isNew = !standing?.has(name);
+    if (isNew && (this.refusals ?? 0) >= REFUSALS_OF_ALL) return skipped.add('FTP_FILES_NOT_TAKEN', path);
     const progress = options.progress?.ofFile();
     const how = { ...options, progress, onOpenToOthers: () => skipped.add('FTP_OPEN_TO_OTHERS', path) };
     const isSmallFile = bytes !== undefined;
@@ -199,6 +205,7 @@ class FolderUpload {
         isNoted: isSmallFile && !standing,
         keepPart: isSmallFile ? undefined : attempt.keepPart,
       });
+    if (isNew) this.refusals = undefined;
     this.sent.set(name, content.size);
     attempt.arrived.set(path, { changed, size: content.size });
   }
@@ -218,7 +225,7 @@ class FolderUpload {
       if (isTargetChanged(error) || error instanceof NameTaken)
         return this.options.skipped.add('REPLACED_CHANGED', path);
       if (!isNotTaken(error)) throw error;
-      this.takesNone ||= !this.standing?.has(basename(path));
+      if (this.refusals !== undefined && !this.standing?.has(basename(path))) this.refusals += 1;
       this.options.skipped.add('FTP_FILES_NOT_TAKEN', path);
     }
   }
