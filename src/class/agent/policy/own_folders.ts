@@ -70,7 +70,7 @@ export function isOwnByAnotherName(path: string): boolean {
 
 const find = (path: string) => lstatSync(systemPath(path), { bigint: true, throwIfNoEntry: false });
 
-function realPathOf(folder: string): string {
+export function realPathOf(folder: string): string {
   try {
     return realpathSync(folder);
   } catch {

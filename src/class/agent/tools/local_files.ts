@@ -13,7 +13,7 @@ const DIGEST = { type: 'string', pattern: '^[a-f0-9]{64}$' };
 const SHA256 = { ...DIGEST, description: '文件当前的 sha256（读取或查看时给出）' };
 const integer = (minimum: number, maximum: number) => ({ type: 'integer', minimum, maximum });
 
-interface FileTool extends Pick<AgentTool, 'paths'> {
+interface FileTool extends Pick<AgentTool, 'paths' | 'pathBehind'> {
   name: string;
   version: string;
   description: string;
@@ -138,7 +138,8 @@ const TOOLS: FileTool[] = [
   },
   {
     name: 'local_file_rollback',
-    paths: { path: 'write' },
+    paths: {},
+    pathBehind: ({ path }) => (typeof path === 'string' ? path : undefined),
     version: '3.0.0',
     description: '撤销 local_file_write_atomic 的一次修改；此后文件又被改动时拒绝',
     capability: 'file.write.atomic',

@@ -7,7 +7,10 @@ import { schemaOf } from './schema';
 import type { AgentTool } from './tool';
 
 interface LocalTool
-  extends Pick<AgentTool, 'paths' | 'version' | 'timeoutMs' | 'parallelSafe' | 'approvalScopes'> {
+  extends Pick<
+    AgentTool,
+    'paths' | 'pathBehind' | 'version' | 'timeoutMs' | 'parallelSafe' | 'approvalScopes'
+  > {
   name: string;
   description: string;
   properties: Record<string, object>;
