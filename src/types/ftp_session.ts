@@ -68,7 +68,14 @@ export interface FtpDownloadCheck {
 export interface FtpUploadCheck {
   remoteDir: string;
   inConflict: boolean;
-  conflicts: { remotePath: string; localPath: string; conflict: boolean; standing?: string | undefined }[];
+  conflicts: {
+    remotePath: string;
+    localPath: string;
+    conflict: boolean;
+    /** What is sent is a folder. Where one of its name exists, it is merged into that. */
+    isDirectory: boolean;
+    standing?: string | undefined;
+  }[];
 }
 
 /** The error of a transfer that the person has cancelled. */

@@ -360,7 +360,7 @@ describe('a text', () => {
 describe('a dialog', () => {
   test('replaces only what was chosen, and gives that back first', async () => {
     await page.click('#open-overwrite');
-    await dialog().getByText('覆盖 0 项，跳过 3 项').waitFor();
+    await dialog().getByText('覆盖 0 项，合并 0 项，跳过 3 项').waitFor();
     await button(label('word.ok')).click();
     await expect.poll(answers).toBe('[[{"path":"/srv/www/new.txt","type":0}]]');
     await page.click('#open-overwrite');
@@ -368,7 +368,7 @@ describe('a dialog', () => {
       .getByRole('radiogroup', { name: '/srv/www/deploy.sh' })
       .getByText(label('word.replace'))
       .click();
-    await dialog().getByText('覆盖 1 项，跳过 2 项').waitFor();
+    await dialog().getByText('覆盖 1 项，合并 0 项，跳过 2 项').waitFor();
     await button(label('word.ok')).click();
     await expect
       .poll(answers)

@@ -307,11 +307,11 @@ describe.runIf(canRunFtpServer)('FTP', () => {
       .click();
     await page.getByText(label('downloadUpload.errUploadMessage')).waitFor();
     await upload(local, '文件夹');
-    await dialog(label('word.upload')).getByText(label('coverModel.allCover')).waitFor();
+    await dialog(label('word.upload')).getByText(label('coverModel.allMerge')).waitFor();
     await press('Escape');
     await dialog(label('word.upload')).waitFor({ state: 'hidden' });
     await upload(local, '文件夹');
-    await dialog(label('word.upload')).getByText(label('coverModel.allCover')).click();
+    await dialog(label('word.upload')).getByText(label('coverModel.allMerge')).click();
     await dialog(label('word.upload'))
       .getByRole('button', { name: label('word.ok') })
       .click();

@@ -2,7 +2,8 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { accessByKey, startSshServer } from '../peers/sshd';
 import { findBarriers } from './accessibility';
 import { label } from './label';
 import { type Program, startProgram } from './program';
@@ -88,4 +89,29 @@ test('a copy that a socket can’t come along with is done but for that one, and
   await panel.getByText(label('transferTaskPanel.affectedFiles')).click();
   await panel.getByText(label('localWorkspace.transfer.errors.LOCAL_TRANSFER_NO_FILE')).first().waitFor();
   expect(readdirSync(join(target, 'site'))).toEqual(['page']);
+});
+
+test('beside a server’s files, too, a copy that waits for an answer gets it', async () => {
+  const server = await startSshServer();
+  onTestFinished(() => server.stop());
+  server.trustIn(program.dataDir);
+  const access = { ...accessByKey(server), name: 'server', osType: 0, homeDir: server.home };
+  await page.evaluate((fields) => window.terminal.add(fields), access);
+  await page.getByRole('treeitem', { name: 'server' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: label('word.files') }).click();
+  await page
+    .getByRole('button', { name: label('word.localFiles') })
+    .last()
+    .click();
+
+  const [source, target] = [join(program.home, 'mine/notes.txt'), join(program.home, 'theirs')];
+  for (const folder of [join(source, '..'), target]) mkdirSync(folder);
+  writeFileSync(source, 'new');
+  writeFileSync(join(target, 'notes.txt'), 'old');
+  await copy(source, target);
+  await page.getByRole('button', { name: '传输任务（待处理 1）' }).click();
+  await page.getByRole('button', { name: label('localWorkspace.transfer.conflict.title') }).click();
+  const question = page.getByRole('dialog').filter({ hasText: '目标文件已存在' });
+  await question.getByRole('button', { name: label('word.ok') }).click();
+  await expect.poll(() => readdirSync(target)).toHaveLength(2);
 });

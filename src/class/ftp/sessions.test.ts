@@ -269,8 +269,8 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       remoteDir: server.home,
       inConflict: true,
       conflicts: [
-        { localPath: tree, remotePath: join(server.home, 'tree'), conflict: true },
-        { localPath: '/none', remotePath: join(server.home, 'none'), conflict: false },
+        { localPath: tree, remotePath: join(server.home, 'tree'), conflict: true, isDirectory: true },
+        { localPath: '/none', remotePath: join(server.home, 'none'), conflict: false, isDirectory: false },
       ],
     });
     expect(await told(FtpOperator.upload(id, server.home, ['/none', tree], 2))).toBe(null);

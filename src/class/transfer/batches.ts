@@ -81,10 +81,11 @@ export class TransferBatches {
 
   async checkUpload(termId: string, remoteDir: string, localPaths: string[]): Promise<UploadConflictCheck> {
     const { token, batch } = await this.prepare('upload', termId, remoteDir, localPaths);
-    const conflicts = batch.items.map(({ sourcePath, targetPath, conflict }) => ({
+    const conflicts = batch.items.map(({ sourcePath, targetPath, conflict, isDirectory }) => ({
       remotePath: targetPath,
       localPath: sourcePath,
       conflict,
+      isDirectory,
     }));
     return { remoteDir: batch.directory, token, ...answerOn(conflicts, batch) };
   }
@@ -105,10 +106,11 @@ export class TransferBatches {
     remotePaths: string[],
   ): Promise<DownloadConflictCheck> {
     const { token, batch } = await this.prepare('download', termId, localDir, remotePaths);
-    const conflicts = batch.items.map(({ sourcePath, targetPath, conflict }) => ({
+    const conflicts = batch.items.map(({ sourcePath, targetPath, conflict, isDirectory }) => ({
       remotePath: sourcePath,
       localPath: targetPath,
       conflict,
+      isDirectory,
     }));
     return { localDir: batch.directory, token, ...answerOn(conflicts, batch) };
   }

@@ -113,7 +113,13 @@ export class TransferRetries {
     });
     const conflicts = items.map(({ identity, inspection }) => {
       const task = this.history().get(identity);
-      return { taskId: task.taskId, path: task.targetPath, conflict: needsAnswer(task, inspection) };
+      const { taskId, targetPath: path } = task;
+      return {
+        taskId,
+        path,
+        conflict: needsAnswer(task, inspection),
+        isDirectory: inspection.isDirectory,
+      };
     });
     return { token, conflicts, refused };
   }

@@ -97,8 +97,8 @@ test('an answer holds for the files, the folder and the direction that were aske
   const check = await transfers().batches.checkDownload(session.id, local, [old, fresh]);
   expect(check).toMatchObject({ localDir: local, inConflict: true });
   expect(check.conflicts).toEqual([
-    { remotePath: old, localPath: join(local, 'old'), conflict: true },
-    { remotePath: fresh, localPath: join(local, 'new'), conflict: false },
+    { remotePath: old, localPath: join(local, 'old'), conflict: true, isDirectory: false },
+    { remotePath: fresh, localPath: join(local, 'new'), conflict: false, isDirectory: false },
   ]);
   expect(tasks()).toEqual([]);
 

@@ -206,7 +206,7 @@ export interface TransferRetryPreparation {
 /** What a retry of several would replace. */
 export interface TransferRetryCheck {
   token: string;
-  conflicts: { taskId: string; path: string; conflict: boolean }[];
+  conflicts: { taskId: string; path: string; conflict: boolean; isDirectory: boolean }[];
   /** The transfers that can't be tried again now, and why. */
   refused: { taskId: string; errorCode: TransferErrorCode }[];
 }
@@ -221,6 +221,8 @@ export interface TransferConflict {
   remotePath: string;
   localPath: string;
   conflict: boolean;
+  /** What arrives is a folder. Where one of its name exists, it is merged into that. */
+  isDirectory: boolean;
 }
 
 /** A path that can't be sent, and why. */

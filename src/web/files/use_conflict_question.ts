@@ -11,6 +11,8 @@ export interface Conflict {
   path: string;
   /** Whether the target already has something with that name. */
   conflict: boolean;
+  /** Whether it is a folder that would be merged into the one that has its name. */
+  merges?: boolean;
   /** The path of what has that name already. */
   taken?: string;
 }
@@ -52,7 +54,7 @@ export function useConflictQuestion(kind: 'sftp' | 'ftp') {
     return new Promise((answer) => {
       question.value = {
         title,
-        items: items.map(({ path, conflict }) => ({ path, conflict, type: 0 })),
+        items: items.map(({ path, conflict, merges }) => ({ path, conflict, merges, type: 0 })),
         facts: readers && readFacts(items, readers),
         answer(paths) {
           question.value = undefined;

@@ -57,7 +57,8 @@ export async function checkUpload(
     const isAlike = found?.isSymbolicLink || found?.isDirectory === local?.isDirectory();
     const conflict = Boolean(local && found && isAlike);
     const standing = conflict && found?.isFile ? listedAs(found) : undefined;
-    conflicts.push({ remotePath: posix.join(remoteDir, name), localPath, conflict, standing });
+    const isDirectory = local?.isDirectory() ?? false;
+    conflicts.push({ remotePath: posix.join(remoteDir, name), localPath, conflict, isDirectory, standing });
   }
   const inConflict = conflicts.some(({ conflict }) => conflict);
   // A new file tells how late it is on the server. Without it, the question could show a time that is hours off.

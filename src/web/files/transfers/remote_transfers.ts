@@ -156,7 +156,7 @@ class RemoteTransferClient extends TransferClient<TransferTaskDto, RemoteTransfe
     if (!check.ok) return check;
     const { token, conflicts, refused } = check.data;
     for (const { taskId, errorCode } of refused) this.state.taskErrors.set(taskId, errorCode);
-    const chosen = await settle(conflicts);
+    const chosen = await settle(conflicts.map((item) => ({ ...item, merges: item.isDirectory })));
     if (!chosen?.length) return done;
     const paths = new Set(chosen.map(({ path }) => path));
     const taskIds = conflicts.filter(({ path }) => paths.has(path)).map(({ taskId }) => taskId);

@@ -161,9 +161,9 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
       const { id, folder: from } = look();
       const items = files.map(({ path, kind }): FtpRemoteItem => ({ path, type: TYPES[kind] }));
       const check = await answerOf(window.ftpOperator.checkDownloadConflict(id, items));
-      const conflicts = check?.conflicts.map(({ path, conflict }) => {
+      const conflicts = check?.conflicts.map(({ path, type, conflict }) => {
         const taken = joinLocalPath(check.localDir, remoteName(path));
-        return { path, taken, conflict };
+        return { path, taken, conflict, merges: type === FtpFileType.directory };
       });
       const readers = { arriving: factsFrom(ftpCalls(id)), standing: readLocalFacts };
       const chosen = conflicts && (await settle(t('word.download'), conflicts, readers));
@@ -183,9 +183,11 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
   ) =>
     prepare(async () => {
       const check = await answerOf(choose(id, folder));
-      const items = check?.conflicts.map(({ localPath: path, remotePath: taken, conflict, standing }) => ({
-        ...{ path, taken, conflict, standing },
-      }));
+      const items = check?.conflicts.map(
+        ({ localPath: path, remotePath: taken, conflict, isDirectory: merges, standing }) => ({
+          ...{ path, taken, conflict, merges, standing },
+        }),
+      );
       const readers = { arriving: readLocalFacts, standing: factsFrom(ftpCalls(id)) };
       const chosen = items && (await settle(t('word.upload'), items, readers));
       if (!check || !chosen || !isSameSession(id, sessionId.value)) return;

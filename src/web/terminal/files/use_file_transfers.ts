@@ -147,7 +147,9 @@ export function useFileTransfers(pane: FilePane) {
       t('word.upload'),
       checking,
       ({ conflicts }) =>
-        conflicts.map(({ localPath: path, remotePath: taken, conflict }) => ({ path, taken, conflict })),
+        conflicts.map(({ localPath: path, remotePath: taken, conflict, isDirectory: merges }) => ({
+          ...{ path, taken, conflict, merges },
+        })),
       { arriving: readLocalFacts, standing: remoteFacts(scene) },
       ({ remoteDir }, paths, confirmation) => {
         realPaths.set(scene.directory, remoteDir);
@@ -231,7 +233,9 @@ export function useFileTransfers(pane: FilePane) {
             ? window.sftp.checkDownloadConflict(scene.id, paths)
             : window.sftp.checkDownloadConflictForPaths(scene.id, localDirectory, paths),
           ({ conflicts }) =>
-            conflicts.map(({ remotePath: path, localPath: taken, conflict }) => ({ path, taken, conflict })),
+            conflicts.map(({ remotePath: path, localPath: taken, conflict, isDirectory: merges }) => ({
+              ...{ path, taken, conflict, merges },
+            })),
           { arriving: remoteFacts(scene), standing: readLocalFacts },
           ({ localDir }, wanted, confirmation) =>
             window.sftp.download(scene.id, localDir, wanted, confirmation),
