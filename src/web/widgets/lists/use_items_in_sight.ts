@@ -1,5 +1,6 @@
 import { useElementSize, useEventListener } from '@vueuse/core';
-import { computed, type Ref, reactive, ref, watch } from 'vue';
+import { computed, type Ref, reactive } from 'vue';
+import { useKeptScroll } from './use_kept_scroll';
 import { useSteadyEnd } from './use_steady_end';
 
 /**
@@ -53,14 +54,11 @@ export function useItemsInSight<Item extends ListedItem>({
   itemWidth,
   kept,
 }: ItemsInSight<Item>) {
-  const top = ref(0);
   const { width, height } = useElementSize(scroller);
+  const top = useKeptScroll(scroller, height);
   const spare = useSteadyEnd(scroller);
   const held = reactive<{ focus?: string; drag?: string }>({});
 
-  useEventListener(scroller, 'scroll', () => {
-    top.value = scroller.value?.scrollTop ?? 0;
-  });
   useEventListener(scroller, 'focusin', ({ target }) => {
     held.focus = keyOfElement(target);
   });
@@ -74,9 +72,6 @@ export function useItemsInSight<Item extends ListedItem>({
   useEventListener(scroller, 'dragend', () => {
     held.drag = undefined;
   });
-  // An element that was out of the document is scrolled to its top when it comes back. It may stay hidden for a
-  // while, and can't be scrolled before it has a height.
-  watch(height, (_, before) => before === 0 && scroller.value?.scrollTo(0, top.value));
 
   const perLine = computed(() => (itemWidth ? Math.max(1, Math.floor(width.value / itemWidth())) : 1));
   const linesInSight = computed(() => Math.max(1, Math.floor(height.value / lineHeight())));
