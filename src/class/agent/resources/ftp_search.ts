@@ -102,7 +102,8 @@ class SiteSearch {
   /** Links aren't followed, because the person's yes is to a path. */
   private noteLink(root: string, path: string, { link }: FileInfo): void {
     const place = link ? posix.resolve(posix.dirname(path), link) : path;
-    if ((!link || !isWithin(place, root)) && isOpenText(place)) this.linked.push(place);
+    const isOutside = !link || !isWithin(place, root);
+    if (isOutside && [path, place].every(isOpenText)) this.linked.push(place);
   }
 
   /** Searches a single file, for which somebody has asked by its path. */

@@ -3,7 +3,7 @@
  * told of these places, and can look there itself.
  */
 import { withDeadline } from '../../../../local/deadline';
-import { isLate } from '../../../../local/local_error';
+import { isLate, LocalError } from '../../../../local/local_error';
 import { isLocalFilePathWithin, localFileErrorCode, normalizeLocalFilePath } from '../../../../local/path';
 import { sharedPathCalls } from '../../../../local/shared_path_calls';
 import { isOwnPath } from '../../policy/own_folders';
@@ -31,7 +31,7 @@ export async function placesBehind(
       places.add(place);
       if (!isOfSystem(place)) made += 1;
     } catch (error) {
-      signal.throwIfAborted();
+      if (signal.aborted) throw new LocalError('LOCAL_OPERATION_CANCELED');
       // The next links may lead to the same dead drive, and each would have to be waited for.
       if (isLate(error)) return [...places, ...links.slice(at)];
       // Whoever opens the link itself will hear the reason.

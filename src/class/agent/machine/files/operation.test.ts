@@ -257,6 +257,7 @@ describe('refused before anybody is asked', () => {
     ['DIRECTORY_INVALID', 'native_file_create', { path: 'missing/new' }],
     ['这是一个文件', 'native_file_list', { path: 'notes' }],
     ['SECRET_FILE', 'native_file_read', { path: '.env' }],
+    ['SECRET_FILE', 'native_file_read', { path: '.netrc' }],
     ['这是一个目录', 'native_file_read', { path: '.' }],
     ['请改用真实路径', 'native_file_stat', { path: 'link' }],
     ['请改用真实路径', 'native_file_create', { path: 'linked/new' }],
@@ -284,6 +285,7 @@ describe('refused before anybody is asked', () => {
     writeFileSync(at('two names'), 'old');
     linkSync(at('two names'), at('other name'));
     symlinkSync('notes', at('link'));
+    symlinkSync('notes', at('.netrc'));
     mkdirSync(at('real'));
     writeFileSync(at('real/file'), '');
     symlinkSync('real', at('linked'));

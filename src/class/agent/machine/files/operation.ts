@@ -56,7 +56,11 @@ export const prepareNativeFileOperation = fewAtOnce(async (context, toolName, re
   const path = resolvePath(tool.findPath?.({ context, store }, given) ?? given.path, directory.cwd);
   // A path that was resolved before can have no link, unless somebody has changed it since.
   if (!tool.findPath && given.pathVersion === undefined)
-    await requireRealPath(path, tool !== deleteTool, context.signal);
+    await requireRealPath(path, tool !== deleteTool, context.signal).catch((error) => {
+      // The name of a link can tell of secrets where that of its file doesn't.
+      const isSecret = !tool.takesSensitive && isSensitiveNativeFilePath(path, process.platform);
+      throw isSecret ? new LocalAgentContextError('LOCAL_AGENT_SECRET_FILE') : error;
+    });
   const node = await BoundNode.look(path, context.signal);
   requireKind(node, tool.takes);
   const isSecret =

@@ -1,5 +1,6 @@
 import { withDeadline } from '../../../../local/deadline';
 import { hostPlatform, pathsOf } from '../../../../local/host';
+import { LocalError } from '../../../../local/local_error';
 import { localFileErrorCode, localFilePathKey, normalizeLocalFilePath } from '../../../../local/path';
 import { sharedPathCalls } from '../../../../local/shared_path_calls';
 import { leadsElsewhere } from '../../resources/file_input';
@@ -12,9 +13,11 @@ const LOOK_MS = 5000;
  */
 export async function requireRealPath(path: string, isFollowed: boolean, signal: AbortSignal): Promise<void> {
   const { join, dirname, basename } = pathsOf(hostPlatform());
-  const real = await withDeadline(signal, LOOK_MS, async () =>
-    isFollowed ? realPathOf(path) : join(await realPathOf(dirname(path)), basename(path)),
-  );
+  const follow = async () =>
+    isFollowed ? realPathOf(path) : join(await realPathOf(dirname(path)), basename(path));
+  const real = await withDeadline(signal, LOOK_MS, follow).catch((error) => {
+    throw signal.aborted ? new LocalError('LOCAL_OPERATION_CANCELED') : error;
+  });
   const [meant, found] = [path, real].map((one) => localFilePathKey(one, process.platform));
   if (meant !== found) throw leadsElsewhere(real);
 }

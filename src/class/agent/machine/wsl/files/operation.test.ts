@@ -130,6 +130,9 @@ describe.skipIf(!canBeGuest)('files of a distribution', () => {
         await expect(prepare(tool, request)).rejects.toThrow(`请改用真实路径：${at('real/file')}`);
       }
     await expect(prepare('native_file_create', { path: 'linked/new' })).rejects.toThrow(at('real/new'));
+    symlinkSync('real/file', at('.netrc'));
+    const change = { path: '.netrc', operations: [{ find: 'old', replace: 'new' }] };
+    await expect(prepare('local_file_write_atomic', change)).rejects.toThrow('SECRET_FILE');
   });
 
   test('a text in an older encoding is changed in it', async () => {

@@ -5,8 +5,9 @@ import posixpath
 
 from browsing import read_operation
 from changing import Progress, mutate
-from inspection import REPLACING, inspect
+from inspection import FOR_SECRETS, REPLACING, inspect
 from pinned_folder import FileFailure, Pin, error_code, fingerprint, require, valid_path
+from reading import sensitive
 
 
 class LeadsElsewhere(FileFailure):
@@ -20,6 +21,8 @@ def require_real_path(path, operation):
     folder, name = posixpath.split(path)
     real = posixpath.join(os.path.realpath(folder), name) if operation == "delete" else os.path.realpath(path)
     if real != path:
+        # The name of a link can tell of secrets where that of its file doesn't.
+        require(operation in FOR_SECRETS or not sensitive(path), "LOCAL_AGENT_SECRET_FILE")
         raise LeadsElsewhere(real)
 
 
