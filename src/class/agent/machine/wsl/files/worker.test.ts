@@ -328,9 +328,11 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
     makeOwn(at('a/one'), `1\r2\f3\u20284 ${'x'.repeat(5000)}old old\r\nold`);
     makeOwn(at('a/b/two'), 'old');
     makeOwn(at('binary'), 'old\0');
+    makeOwn(at('a/first name'), 'old');
+    linkSync(at('a/first name'), at('a/b/second name'));
     const found = search({ maxDepth: 2 });
-    const notSearched = [at('a/b')];
-    expect(found).toMatchObject({ truncated: false, partial: false, scanned: 6, skipped: 2, notSearched });
+    const notSearched = expect.arrayContaining([at('a/b'), at('a/first name')]);
+    expect(found).toMatchObject({ truncated: false, partial: false, scanned: 7, skipped: 2, notSearched });
     const lines = found.matches.map(({ path, line, preview }) => [path, line, preview.length]);
     expect(lines.sort()).toEqual([
       [at('a/one'), 4, 3007],

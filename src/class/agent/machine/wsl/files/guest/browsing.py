@@ -148,8 +148,8 @@ class Search:
         self.matches = []
         self.failures = []
         self.folders = []
-        # Folders that lie too deep, files that are too long, packed files, and folders that the search didn't
-        # get to.
+        # Folders that lie too deep, files that are too long, packed, or have several names, and folders that the
+        # search didn't get to.
         self.not_searched = []
         # Links aren't followed, because the person's yes is to a path.
         self.links = []
@@ -191,9 +191,8 @@ class Search:
         path = posixpath.join(folder.path, name)
         status = folder.look(name)
         kind = kind_of(status)
-        is_plain = kind in ("directory", "symlink") or (kind == "file" and status.st_nlink == 1)
         closed = holds_only_secrets if kind == "directory" else sensitive
-        if not is_plain or closed(path) or name in SKIPPED_NAMES:
+        if kind == "other" or closed(path) or name in SKIPPED_NAMES:
             self.skipped += 1
             return
         if kind == "directory":
@@ -209,11 +208,13 @@ class Search:
             if any(form in os.fsencode(name) for form in self.forms) and not sensitive(path):
                 self.add(path, None, None)
         elif kind == "file":
-            self.search_file(folder, name, path, status.st_size)
+            self.search_file(folder, name, path, status)
 
-    def search_file(self, folder, name, path, size):
+    def search_file(self, folder, name, path, status):
+        size = status.st_size
         is_long = size > MAX_SEARCHED_FILE_BYTES or self.bytes_read + size > MAX_SEARCHED_BYTES
-        if is_long or is_named(name, PACKED_NAMES):
+        # A file with several names isn't read here: one of them could be that of a secret.
+        if is_long or is_named(name, PACKED_NAMES) or status.st_nlink != 1:
             self.not_searched.append(path)
             return
         self.bytes_read += size
