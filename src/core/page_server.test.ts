@@ -75,6 +75,11 @@ test('every path is a file of the page or the page itself', async () => {
   if (outside) await expect(request(port, '/', outside.address)).rejects.toThrow('ECONNREFUSED');
 });
 
+test('the browser looks up no name of a link before a click', async () => {
+  const { headers } = await fetch(`http://127.0.0.1:${await startPageServer(folder)}/agent`);
+  expect(headers.get('X-DNS-Prefetch-Control')).toBe('off');
+});
+
 test('a port that a stranger holds on either loopback address is never ours', async () => {
   for (const host of loopback) {
     const port = await freePort();

@@ -34,6 +34,11 @@ const POLICY = {
   'base-uri': "'none'",
   'form-action': "'none'",
 };
+/**
+ * Browsers look up the names behind a page's links before anybody clicks. A text from a stranger could have
+ * put into such a name what it has learnt here.
+ */
+const NO_LOOKUPS = { 'X-DNS-Prefetch-Control': 'off' };
 const INLINE_SCRIPT = /(?<=<script>).*?(?=<\/script>)/gs;
 /**
  * The range of ports for the page. Browsers refuse lower ones, and the system gives higher ones to
@@ -124,7 +129,7 @@ async function readPage(folder: string, address: string) {
   const headers = {
     'Content-Type': type,
     ...(isAsset && KEEP),
-    ...(type === TYPES['.html'] && { 'Content-Security-Policy': policyFor(String(body)) }),
+    ...(type === TYPES['.html'] && { 'Content-Security-Policy': policyFor(String(body)), ...NO_LOOKUPS }),
   };
   return { body, headers };
 }
