@@ -345,12 +345,8 @@ describe.runIf(canRunFtpServer)('FTP', () => {
       .getByRole('button', { name: label('word.cancel') })
       .click();
     await dialog(label('extra.ending.title')).waitFor({ state: 'hidden' });
-    // Where the pane has lost its own connection, the next one shows what still runs, and ends it.
+    // Where the pane has lost its own connection, it finds the next one by itself, shows what still runs, and ends it.
     process.kill(ownConnection, 'SIGKILL');
-    await pane()
-      .getByRole('button', { name: label('word.reconnect') })
-      .click();
-    await tab('已连接 FTP').waitFor();
     const shown = await progress.innerText();
     await expect.poll(() => progress.innerText()).not.toBe(shown);
     await progress.getByRole('button', { name: label('dialog.break') }).click();
