@@ -221,12 +221,12 @@ test('mouse and keys select among fifty thousand rows, most of which have no ele
   expect(await focused()).toContain('report-49990');
   expect(await list.locator('.item').count()).toBeLessThan(80);
   // So does one that is being dragged, or the drag would end.
-  await row(2).dispatchEvent('dragstart');
+  await row(4).dispatchEvent('dragstart');
   await scrollTo(100_000);
   await row(0).waitFor({ state: 'detached' });
-  expect(await row(2).count()).toBe(1);
-  await row(2).dispatchEvent('dragend');
-  await row(2).waitFor({ state: 'detached' });
+  expect(await row(4).count()).toBe(1);
+  await row(4).dispatchEvent('dragend');
+  await row(4).waitFor({ state: 'detached' });
   await press('ArrowUp');
   await expect.poll(focused).toContain('report-49989');
   expect(await row(49_989).isVisible()).toBe(true);
