@@ -44,6 +44,14 @@ test.each([
     `"a\\nxoxb-12345678901-abc1 AKIA${'A1'.repeat(8)}, eyJhbGciOiJ9.eyJzdWIiOiIx.a_b-c"`,
     '"a\\n[redacted] [redacted], [redacted]"',
   ],
+  // What browsers and password managers export.
+  [
+    'name,url,username,password,note\r\na,https://a/,me,hunter2,\r\nb,https://b/,me,"hunt,er""2","two\r\n\r\nlines"\r\nc,d,e,hunter2,',
+    'name,url,username,password,note\r\na,https://a/,me,[redacted],\r\nb,https://b/,me,"[redacted]","two\r\n\r\nlines"\r\nc,d,e,[redacted],',
+  ],
+  ['"账号";"密码"\n"me";"密码 2"\n\nme;too', '"账号";"密码"\n"me";"[redacted]"\n\nme;too'],
+  ['$ mysql\nid\tpassword\n1\thunter2\nbye\n1\t2', '$ mysql\nid\tpassword\n1\t[redacted]\nbye\n1\t2'],
+  ['/a/b.csv:1:id,password\n/a/b.csv:7:x,hunter2', '/a/b.csv:1:id,password\n/a/b.csv:7:x,[redacted]'],
   // Keys as `head`, `tail`, `sed` and a search leave them.
   [`a -----BEGIN RSA PRIVATE KEY-----\n${KEY_LINE}\n${KEY_LINE.slice(9)}`, 'a [redacted-pem]'],
   [`b.pem:-----BEGIN PRIVATE KEY-----\nc.pem`, 'b.pem:[redacted-pem]c.pem'],
@@ -64,6 +72,11 @@ test('wherever a page begins, it shows no secret that the same text as a whole d
     ]);
   }
   expect(redactPage('a: 1\n', 'b: 2')).toBe('b: 2');
+  const table = 'url,password\na,hunter2\nb,"hunter2"\nc,';
+  for (let at = 13; at <= table.length; at++)
+    expect(redactPage(table.slice(0, at), table.slice(at))).toBe(
+      table.slice(at).replace(/\w*2/g, '[redacted]'),
+    );
 });
 
 test('what only speaks of secrets reaches the model as it is', () => {
@@ -89,6 +102,7 @@ test('what only speaks of secrets reaches the model as it is', () => {
     "logIn(password: string): Promise<void> { return { token: key.token, pass: '密码', secrets: [1] } }",
     '<a accesskey="n"> <Field prop="pass" :label="x"> def f(pwd=None): password = b""',
     'npm_package_dependencies_es5_shim=1 .sk-fading-circle-dot12 hf_hub_download_2 ghp_ eyJhbGci sk-learn',
+    'SELECT id,name,password\nFROM users WHERE id IN (1,2,3)\nname, password\na, b',
     'Basic authentication, Basic realm="shop", <td>password</td> - name: SECRET_FILE',
   ].join('\n');
   expect(redactAgentText(text)).toBe(text);
@@ -198,6 +212,9 @@ test.each([
   'ghp_',
   'sk-a-',
   'eyJ.',
+  'id,token\n',
+  'a,token\n"a""',
+  'a,token\n,"',
 ])('no text takes long: %j', (part) => {
   const text = part.repeat(1_000_000 / part.length);
   redactAgentText(text);

@@ -3,6 +3,7 @@
  * changes files by what it has read. What is stored goes through `stored_redaction.ts`, which takes out more.
  */
 import { redactLiteralSecrets } from './literal_secrets';
+import { redactSecretColumns } from './secret_columns';
 
 export const REDACTED = '[redacted]';
 const REDACTED_PEM = '[redacted-pem]';
@@ -59,16 +60,29 @@ const MAX_DEPTH = 8;
 export const isSensitiveKey = (key: string): boolean => SENSITIVE_KEY.test(key);
 
 export function redactAgentText(text: string): string {
-  return redactLiteralSecrets(redactKeysAndTokens(text), REDACTED);
+  return redactLiteralSecrets(redactKeysAndTokens(redactSecretColumns(text, REDACTED)), REDACTED);
 }
 
 /** This much of the text ahead of a page tells whether the page begins within a secret. */
 export const LENGTH_AHEAD = 4096;
 
+/** So much of the beginning of a text holds its first line, which can be the heading of a table. */
+export const HEADING_LENGTH = 1024;
+
+/** What a page of the text that begins at `from` has to be redacted with. */
+export function textAhead(text: string, from: number): string {
+  const near = Math.max(0, from - LENGTH_AHEAD);
+  return firstLineOf(text.slice(0, Math.min(near, HEADING_LENGTH))) + text.slice(near, from);
+}
+
+/** Empty if the line goes on after this beginning of a text. */
+export const firstLineOf = (start: string): string => start.slice(0, start.indexOf('\n') + 1);
+
 /** Redacts a page, including the end of a secret whose beginning, or name, stands `ahead` of it. */
 export function redactPage(ahead: string, page: string): string {
-  const alone = redactAgentText(page);
-  const whole = redactAgentText(ahead + page);
+  const rest = redactSecretColumns(ahead + page, REDACTED, ahead.length);
+  const alone = redactAgentText(rest);
+  const whole = redactAgentText(ahead + rest);
   if (whole.endsWith(alone)) return alone;
   let same = 0;
   while (whole.at(-1 - same) === alone.at(-1 - same)) same += 1;

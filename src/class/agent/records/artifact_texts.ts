@@ -8,7 +8,7 @@ import { AgentArtifact } from '../../../entity/agent_artifact';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { insertRow } from '../../database/rows';
-import { holdsRedactionMark, LENGTH_AHEAD, redactPage } from '../policy/redaction';
+import { holdsRedactionMark, redactPage, textAhead } from '../policy/redaction';
 import { AgentRefusal } from '../refusal';
 import { boundedCount, countToSkip } from './bounded_count';
 import { isOfConversation } from './conversation_runs';
@@ -173,8 +173,7 @@ function searchArtifacts(
     while (offset >= 0 && matches.length < most) {
       const end = offset + wanted.length;
       const from = Math.max(offset - CHARS_BEFORE_HIT, 0);
-      const ahead = content.slice(Math.max(from - LENGTH_AHEAD, 0), from);
-      const preview = redactPage(ahead, content.slice(from, end + CHARS_AFTER_HIT));
+      const preview = redactPage(textAhead(content, from), content.slice(from, end + CHARS_AFTER_HIT));
       matches.push({ artifactId, type, offset, preview });
       offset = searched.indexOf(wanted, end);
     }

@@ -5,7 +5,7 @@ import { say } from '../../../common/say';
 import type { TextEncoding } from '../../../types/text_encoding';
 import type { FtpCommands } from '../../ftp/commands';
 import { redactPage } from '../policy/redaction';
-import { decodeTextPage, NoTextFile, partPage } from './file_text';
+import { decodeTextPage, NoTextFile, type PageWithAhead } from './file_text';
 import type { AgentFilePage } from './operations';
 
 /**
@@ -27,14 +27,12 @@ export function readFromSite(
   return commands.read(path, maxBytes + ahead, say(tooLarge, { max: maxBytes }), offset - ahead);
 }
 
-/** `rest` is the file from `startOfPage` on. */
 export function filePage(
   asked: Pick<AgentFilePage, 'path' | 'offset' | 'limit'>,
   sizeBytes: number,
-  rest: Buffer,
+  { ahead, page }: PageWithAhead,
   { refusal, encoding }: { refusal: string; encoding?: TextEncoding | undefined },
 ): AgentFilePage {
-  const { ahead, page } = partPage(rest, asked.offset);
   const bytes = page.subarray(0, asked.limit);
   if (bytes.includes(0)) throw new NoTextFile(refusal);
   const { bytesConsumed: bytesRead, content, ...text } = decodeTextPage(bytes, encoding);

@@ -5,7 +5,7 @@ import { isUtf8Mostly, olderEncodings, textToSearch } from '../../../common/olde
 import { languageInForce, say } from '../../../common/say';
 import type { TextEncoding } from '../../../types/text_encoding';
 import { type DecodedText, decodePiece, decodeText } from '../../storage/encoded_text';
-import { LENGTH_AHEAD } from '../policy/redaction';
+import { HEADING_LENGTH, LENGTH_AHEAD } from '../policy/redaction';
 
 const BYTE_ORDER_MARK = [0xef, 0xbb, 0xbf];
 
@@ -34,19 +34,47 @@ export function decodeUtf8Page(bytes: Uint8Array): Utf8Page {
  */
 export const startOfPage = (offset: number): number => Math.max(0, offset - LENGTH_AHEAD);
 
-/** The range of bytes to read for a page, as far as the file has them. */
-export function rangeOfPage(
-  { offset, limit }: { offset: number; limit: number },
-  sizeBytes = Number.POSITIVE_INFINITY,
-): { offset: number; length: number } {
-  const from = startOfPage(offset);
-  return { offset: from, length: Math.max(0, Math.min(offset + limit, sizeBytes) - from) };
+export interface ByteRange {
+  offset: number;
+  length: number;
 }
 
-/** Splits what was read from `startOfPage` on into the text ahead of the page, and the page. */
-export function partPage(bytes: Buffer, offset: number): { ahead: Buffer; page: Buffer } {
-  const start = offset - startOfPage(offset);
-  return { ahead: bytes.subarray(0, start), page: bytes.subarray(start) };
+/**
+ * The ranges of bytes to read for a page, as far as the file has them: the beginning of the file, unless the
+ * second range reaches it, and the page with what stands right ahead of it.
+ */
+export function rangesOfPage(
+  { offset, limit }: { offset: number; limit: number },
+  sizeBytes = Number.POSITIVE_INFINITY,
+): [heading: ByteRange, page: ByteRange] {
+  const from = startOfPage(offset);
+  return [
+    { offset: 0, length: Math.min(from, HEADING_LENGTH) },
+    { offset: from, length: Math.max(0, Math.min(offset + limit, sizeBytes) - from) },
+  ];
+}
+
+export interface PageWithAhead {
+  ahead: Buffer;
+  page: Buffer;
+}
+
+export async function readPageWith(
+  read: (range: ByteRange) => Promise<Buffer>,
+  asked: { offset: number; limit: number },
+  sizeBytes?: number,
+): Promise<PageWithAhead> {
+  const [heading, page] = rangesOfPage(asked, sizeBytes);
+  const start = heading.length > 0 && page.length > 0 ? await read(heading) : Buffer.alloc(heading.length);
+  return partPage(Buffer.concat([start, await read(page)]), asked.offset);
+}
+
+/** Splits the bytes of both `rangesOfPage` into what the page's secrets are known by, and the page. */
+export function partPage(bytes: Buffer, offset: number): PageWithAhead {
+  const [{ length }, { offset: from }] = rangesOfPage({ offset, limit: 0 });
+  const heading = bytes.subarray(0, bytes.subarray(0, length).indexOf('\n') + 1);
+  const start = length + offset - from;
+  return { ahead: Buffer.concat([heading, bytes.subarray(length, start)]), page: bytes.subarray(start) };
 }
 
 interface TextPage extends Utf8Page {

@@ -48,7 +48,10 @@ describe.skipIf(!canRunFtpServer)('on a real server', () => {
 
   test('files are found, read and written over the one login of the call', async () => {
     const path = server.write('file', 'a界b', 0o640);
-    const read = (offset: number, limit: number) => router.read(call, site, 'file.read', path, offset, limit);
+    const read = (offset: number, limit: number, from = path) =>
+      router.read(call, site, 'file.read', from, offset, limit);
+    const table = server.write('table', `url,password\n${'a,hunter2\n'.repeat(900)}`);
+    expect(await read(8003, 20, table)).toMatchObject({ content: 'a,[redacted]\na,[redacted]\n' });
     expect(await read(1, 4)).toEqual({
       ...{ path, offset: 1, limit: 4, bytesRead: 4, nextOffset: 5, sizeBytes: 5, eof: true },
       ...{ content: '界b', encoding: 'utf8', sha256: sha256('a界b') },

@@ -12,7 +12,7 @@ import { followOnServer } from '../../storage/server_drafts';
 import { FTP_ADAPTER } from './adapters';
 import { filePage, MAX_FETCHED_BYTES, readFromSite, sha256Of } from './file_content';
 import { leadsElsewhere, nameTaken, noPlainFile, validateTransferBuffer } from './file_input';
-import { decodeWhole, startOfPage } from './file_text';
+import { decodeWhole, readPageWith, startOfPage } from './file_text';
 import { searchSite } from './ftp_search';
 import { fileChangedSince, replaceKeeping } from './ftp_way_back';
 import type { Overwriting } from './operations';
@@ -64,15 +64,21 @@ export const ftpFiles: RoutedAdapter = {
         const asked = { path, offset, limit };
         const refusal = say('AGENT_FTP_BINARY');
         if (size > MAX_FETCHED_BYTES) {
-          const from = { offset, ahead: offset - startOfPage(offset) };
-          const rest = offset < size ? await readFromSite(commands, path, from) : Buffer.alloc(0);
-          return filePage(asked, size, rest, { refusal, encoding: readIn });
+          const ahead = offset - startOfPage(offset);
+          const rest =
+            offset < size ? await readFromSite(commands, path, { offset, ahead }) : Buffer.alloc(0);
+          const page = { ahead: rest.subarray(0, ahead), page: rest.subarray(ahead) };
+          return filePage(asked, size, page, { refusal, encoding: readIn });
         }
         const whole = await readFromSite(commands, path);
         // The whole file tells its encoding better than a single page.
         const encoding = readIn ?? (await decodeWhole(whole))?.encoding;
-        const rest = whole.subarray(startOfPage(offset));
-        const page = filePage(asked, whole.length, rest, { refusal, encoding });
+        const part = await readPageWith(
+          async (range) => whole.subarray(range.offset, range.offset + range.length),
+          asked,
+          whole.length,
+        );
+        const page = filePage(asked, whole.length, part, { refusal, encoding });
         return { ...page, sha256: await sha256Of(whole) };
       }),
 

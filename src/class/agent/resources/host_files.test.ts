@@ -156,6 +156,8 @@ describe('over one login', () => {
     });
     expect(await read(1, 16_000)).toMatchObject({ bytesRead: 4, content: '界b', eof: true });
     expect(await read(5, 1)).toMatchObject({ bytesRead: 0, content: '', eof: true });
+    const table = make('table', `url,password\n${'a,hunter2\n'.repeat(900)}`);
+    expect(await read(8003, 20, table)).toMatchObject({ content: 'a,[redacted]\na,[redacted]\n' });
     await expect(read(0, 9, make('binary', 'a\0'))).rejects.toThrow('SFTP 文件包含二进制内容');
     const latin = make('latin', Buffer.from([0xe4, 0x20]));
     expect(await read(0, 9, latin)).toMatchObject({ content: 'ä ', encoding: 'windows-1252' });

@@ -13,7 +13,7 @@ import { isOwnPath } from '../policy/own_folders';
 import { REMOTE_LINUX_SFTP_ADAPTER } from './adapters';
 import { filePage, sha256Of } from './file_content';
 import { leadsElsewhere, nameTaken, noPlainFile, octal, validateTransferBuffer } from './file_input';
-import { rangeOfPage } from './file_text';
+import { type ByteRange, readPageWith } from './file_text';
 import { NoRoot } from './no_root';
 import type { OperationTarget, RoutedAdapter } from './router';
 import { describeHost, requireLinuxHost } from './saved_host';
@@ -53,10 +53,9 @@ export const remoteLinuxSftp: RoutedAdapter = {
         const found = await files.stat(path);
         if (!found.isFile()) throw new Refusal(say('AGENT_READ_PLAIN_FILES'));
         const asked = { path, offset, limit };
-        const range = rangeOfPage(asked, found.size);
-        const rest = await readPart(files, path, range.offset, range.length);
+        const page = await readPageWith((range) => readPart(files, path, range), asked, found.size);
         const refusal = say('AGENT_FILE_BINARY');
-        return filePage(asked, found.size, rest, { refusal, encoding });
+        return filePage(asked, found.size, page, { refusal, encoding });
       }),
 
     mkdir: (target, path) =>
@@ -186,7 +185,7 @@ const realPathOf = (files: RemoteFiles, path: string): Promise<string> =>
   });
 
 /** Servers may give less than they are asked for, so a part is read in as many steps as it takes. */
-async function readPart(files: RemoteFiles, path: string, offset: number, length: number): Promise<Buffer> {
+async function readPart(files: RemoteFiles, path: string, { offset, length }: ByteRange): Promise<Buffer> {
   const pieces: Buffer[] = [];
   if (length === 0) return Buffer.alloc(0);
   await files.withFile(path, 'read', async (file) => {

@@ -5,7 +5,7 @@
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { trimmedText } from '../../trimmed_text';
-import { LENGTH_AHEAD, redactPage } from '../policy/redaction';
+import { firstLineOf, HEADING_LENGTH, LENGTH_AHEAD, redactPage } from '../policy/redaction';
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
 import { schemaOf } from './schema';
 import type { AgentTool } from './tool';
@@ -44,9 +44,12 @@ export const artifactReadTool: AgentTool = {
     const chars = Math.min(Number(limit) || MAX_PAGE_CHARS, MAX_PAGE_CHARS);
     const store = new DatabaseAgentArtifactStore();
     const page = await store.read(runId, id, Number(offset) || 0, chars);
-    const from = Math.max(0, page.offset - LENGTH_AHEAD);
-    const ahead = page.offset > 0 ? await store.read(runId, id, from, page.offset - from) : undefined;
-    return { ok: true, data: { ...page, content: redactPage(ahead?.content ?? '', page.content) } };
+    const near = Math.max(0, page.offset - LENGTH_AHEAD);
+    const part = async (from: number, end: number) =>
+      end > from ? (await store.read(runId, id, from, end - from)).content : '';
+    const heading = firstLineOf(await part(0, Math.min(near, HEADING_LENGTH)));
+    const ahead = heading + (await part(near, page.offset));
+    return { ok: true, data: { ...page, content: redactPage(ahead, page.content) } };
   },
 };
 

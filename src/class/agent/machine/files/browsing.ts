@@ -12,7 +12,7 @@ import type { LocalPlatform } from '../../../../types/local_profile';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
 import { MAX_RESULT_CHARS } from '../../policy/fitted_json';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
-import { partPage, rangeOfPage } from '../../resources/file_text';
+import { readPageWith } from '../../resources/file_text';
 import type { BoundNode } from './bound_node';
 import type { FileTool } from './file_work';
 import { readPart, readWhole } from './reading';
@@ -148,8 +148,11 @@ export const readTool: FileTool = {
       async run({ signal }) {
         const { path, version } = node;
         const sizeBytes = Number(node.present.size);
-        const read = await readPart(node, rangeOfPage(asked, sizeBytes), signal);
-        const { ahead, page: bytes } = partPage(read, offset);
+        const { ahead, page: bytes } = await readPageWith(
+          (range) => readPart(node, range, signal),
+          asked,
+          sizeBytes,
+        );
         const data = showPage({ path, version, ahead, bytes, offset, limit, sizeBytes, readIn });
         return { ok: true, data };
       },

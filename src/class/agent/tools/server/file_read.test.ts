@@ -41,6 +41,16 @@ describe.each(['/bin/sh', '/bin/bash', '/usr/bin/zsh', '/usr/bin/fish', '/bin/tc
   });
 });
 
+test('the last page of a long table hides what the heading on its first page calls secret', async () => {
+  const server = await startSshServer();
+  const path = join(server.home, 'export');
+  writeFileSync(path, `name,url,username,password\n${'shop,https://shop/,me,hunter2\n'.repeat(500)}`);
+  const { data } = await callTool(fileReadTool, { path, offset: 9005 }, [saveServer(server)]);
+  const { content } = data as ReturnType<typeof parseReadOutput>;
+  expect(content).toMatch(/^(\S*\n)?(shop,https:\/\/shop\/,me,\[redacted\]\n)+$/);
+  await server.stop();
+});
+
 test('only a regular file is read, under its own name', async () => {
   const server = await startSshServer();
   const host = saveServer(server);

@@ -4,7 +4,7 @@ import { say } from '../../../../common/say';
 import type { TextEncoding } from '../../../../types/text_encoding';
 import { redactPage } from '../../policy/redaction';
 import { READ_IN, validateEncoding } from '../../resources/file_input';
-import { decodeTextPage, NoTextFile, partPage, rangeOfPage } from '../../resources/file_text';
+import { decodeTextPage, NoTextFile, partPage, rangesOfPage } from '../../resources/file_text';
 import { schemaOf } from '../schema';
 import { boundedInteger, validateFilePath } from './arguments';
 import { fromBase64, openRegularFile, printed } from './server_file';
@@ -76,11 +76,14 @@ export function buildFileReadCommand(path: unknown, offset?: unknown, limit?: un
 }
 
 function readScript(path: string, offset: number, limit: number): string {
-  const range = rangeOfPage({ offset, limit });
+  const [heading, page] = rangesOfPage({ offset, limit });
+  const skipped = page.offset - heading.length;
+  const read = `dd bs=1 count=${heading.length} status=none
+dd bs=1 skip=${skipped} count=${page.length} status=none`;
   return `${openRegularFile(path)}
 size=$(stat -L -c %s /proc/self/fd/0) || exit
 printf 'size=%s\\noffset=${offset}\\nlimit=${limit}\\n' "$size"
-${printed('content_base64', `dd bs=1 skip=${range.offset} count=${range.length} status=none`)}`;
+${printed('content_base64', read)}`;
 }
 
 const READ_OUTPUT = /^size=(\d+)\noffset=(\d+)\nlimit=(\d+)\ncontent_base64=([A-Za-z0-9+/=]*)\n?$/;

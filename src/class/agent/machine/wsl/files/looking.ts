@@ -4,7 +4,7 @@ import { isPlainRecord } from '../../../../../rules/records';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { LocalAgentContextError } from '../../../policy/local_errors';
 import { validateEncoding } from '../../../resources/file_input';
-import { partPage, rangeOfPage } from '../../../resources/file_text';
+import { type ByteRange, readPageWith } from '../../../resources/file_text';
 import { likeliestFirst, patternHint, tellNotSearched } from '../../../resources/searched_files';
 import { requireInteger } from '../../calls/request';
 import { previewOf, showPage } from '../../files/shown_text';
@@ -27,12 +27,15 @@ export async function look(call: GuestFileCall, signal: AbortSignal, more = {}):
 export async function readPage(call: GuestFileCall, signal: AbortSignal): Promise<AgentToolResult> {
   const offset = requireInteger(call.approved.offset, 0, MAX_FILE_BYTES);
   const limit = requireInteger(call.approved.limit, 1, MAX_PAGE_BYTES);
-  const range = rangeOfPage({ offset, limit });
-  const { bytesBase64, ...found } = await look(call, signal, { offset: range.offset, limit: range.length });
-  const sizeBytes = requireInteger(found.sizeBytes, 0, MAX_FILE_BYTES);
-  const read = Buffer.from(String(bytesBase64), 'base64');
-  if (read.toString('base64') !== bytesBase64) throw malformed();
-  const { ahead, page: bytes } = partPage(read, offset);
+  let sizeBytes = 0;
+  const read = async (range: ByteRange) => {
+    const found = await look(call, signal, { offset: range.offset, limit: range.length });
+    sizeBytes = requireInteger(found.sizeBytes, 0, MAX_FILE_BYTES);
+    const part = Buffer.from(String(found.bytesBase64), 'base64');
+    if (part.toString('base64') !== found.bytesBase64) throw malformed();
+    return part;
+  };
+  const { ahead, page: bytes } = await readPageWith(read, { offset, limit });
   if (bytes.length > limit) throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
   const { path, version } = call;
   const readIn = validateEncoding(call.approved.encoding);
