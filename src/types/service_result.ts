@@ -23,3 +23,6 @@ export const NO_ANSWER = 'NO_ANSWER';
  * The code of a call that ended because the person chose no file. That is no failure, so no message is shown.
  */
 export const NOTHING_CHOSEN = 'NOTHING_CHOSEN';
+
+/** The code of a call that was ended when it had changed a part of what it was to change. */
+export const PARTLY_DONE = 'PARTLY_DONE';

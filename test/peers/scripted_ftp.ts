@@ -6,6 +6,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 export interface FtpScript {
   /** The lines of each directory's listing. */
   listings: Record<string, string[]>;
+  /** The reply after each listing. */
+  listed?: string;
   /** Each reply arrives in two pieces, of which the first one looks complete. */
   inPieces?: true;
   /** Takes the place of the usual reply to a command. */
@@ -64,7 +66,7 @@ export async function startScriptedFtp(
         say('150 Here it comes');
         const lines = script.listings[words.at(-1) ?? ''] ?? [];
         (await data)?.end(lines.map((one) => `${one}\r\n`).join(''));
-        return say('226 Done');
+        return say(script.listed ?? '226 Done');
       }
       if (verb === 'RETR') {
         say('150 Here it comes');

@@ -23,6 +23,15 @@ const INVALID_NAME = 501;
 const MISSING = /no such file|not exist|cannot find|not found/i;
 const DENIED = /denied|permi|not allowed|prohibited|forbidden/i;
 
+/** How servers say that a folder has more names than they list. */
+const LISTED_IN_PART = /\btruncated\b/i;
+
+interface Listing {
+  entries: FileInfo[];
+  /** False where the server has left out names, as some do beyond some thousand. */
+  isWhole: boolean;
+}
+
 interface MoveOptions extends TransferOptions {
   /** The position in the file at which to begin. */
   offset?: number;
@@ -92,20 +101,26 @@ export class FtpCommands {
    * listed.
    */
   async list(path = ''): Promise<FileInfo[]> {
-    const entries = await this.parse(await this.readListing(path));
+    return (await this.listing(path)).entries;
+  }
+
+  /** Like `list`, and tells whether these are all entries. */
+  async listing(path = ''): Promise<Listing> {
+    const listing = await this.readListing(path);
+    const { entries } = listing;
     const [first] = entries;
     // Where there is no directory, some servers list nothing, or what there is, and call that a success.
     const mayBeItself = entries.length === 1 && first && posix.basename(first.name) === posix.basename(path);
-    if (path && (!first || mayBeItself)) return this.within(path, () => this.listHere(entries));
-    return entries;
+    if (path && (!first || mayBeItself)) return this.within(path, () => this.listHere(listing));
+    return listing;
   }
 
   /**
    * Lists the working directory if the first answer was only a link: servers that run `ls` list the link
    * itself, unless they are in the directory that it leads to.
    */
-  private async listHere(entries: FileInfo[]): Promise<FileInfo[]> {
-    return entries[0]?.isSymbolicLink ? this.parse(await this.readListing('')) : entries;
+  private async listHere(listing: Listing): Promise<Listing> {
+    return listing.entries[0]?.isSymbolicLink ? this.readListing('') : listing;
   }
 
   /** Finds what has a path in the listing of its directory. */
@@ -370,10 +385,9 @@ export class FtpCommands {
   }
 
   /**
-   * Asks for a listing with the first command that the server knows, and from then on with the same one. Each character
-   * of the answer stands for a byte.
+   * Asks for a listing with the first command that the server knows, and from then on with the same one.
    */
-  private async readListing(path: string): Promise<string> {
+  private async readListing(path: string): Promise<Listing> {
     let refusal: unknown;
     for (const command of this.client.availableListCommands) {
       const memory = new Memory(MAX_LISTING_BYTES, say('FTP_FOLDER_TOO_LARGE'));
@@ -384,7 +398,8 @@ export class FtpCommands {
         // Some servers send an empty list in place of a refusal, and say so only here.
         if (/failed to open directory/i.test(reply.message))
           throw new FTPError({ code: NOT_AVAILABLE, message: reply.message });
-        return memory.content().toString('latin1');
+        const entries = await this.parse(memory.content().toString('latin1'));
+        return { entries, isWhole: !LISTED_IN_PART.test(reply.message) };
       } catch (error) {
         if (!(error instanceof FTPError)) throw error;
         refusal = error;

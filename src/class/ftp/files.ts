@@ -1,18 +1,21 @@
 /** What the page can do with the files of a session. */
 import { posix } from 'node:path';
 import { FTPError } from 'basic-ftp';
-import { messageOf, Refusal } from '../../common/errors';
+import { CodedError, messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { FtpEntry, FtpText } from '../../types/ftp_session';
+import { PARTLY_DONE } from '../../types/service_result';
 import type { TextEncoding } from '../../types/text_encoding';
 import { requirePath } from '../remote_path';
 import { decodeText, encodeText } from '../storage/encoded_text';
 import { copiesIn } from '../storage/files_beside';
 import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
 import { followOnServer } from '../storage/server_drafts';
+import type { FtpCommands } from './commands';
 import { listEntries } from './listing';
 import { findListed } from './new_file';
-import { type KeptPath, removeFolder } from './remove_folder';
+import { toRefusal } from './refusals';
+import { FolderRemoval, type KeptPath } from './remove_folder';
 import { sayPaths } from './say_paths';
 import { ftpSessions } from './sessions';
 import { inMemory, NameTaken, storeFile } from './store_file';
@@ -117,7 +120,10 @@ export async function createFtpDirectory(ftpId: string, path: string): Promise<v
   await session.inTurn((commands) => commands.makeDirectory(fromRoot(path)));
 }
 
-/** Deletes a file or a folder. When the signal ends this, the rest of the folder stays. */
+/**
+ * Deletes a file or a folder. When the signal ends this, the rest of the folder stays, and the failure says that a part of
+ * it is gone.
+ */
 export async function deleteFtp(
   ftpId: string,
   path: string,
@@ -127,18 +133,27 @@ export async function deleteFtp(
   const session = ftpSessions().get(ftpId);
   requirePath(path, say('PATH_MISSING'));
   const target = fromRoot(path);
-  await named(isDir ? say('FTP_FOLDER_NOT_DELETED') : say('FTP_FILE_NOT_DELETED'), () =>
-    session.inTurn(async (commands) => {
+  if (!isDir) {
+    const remove = async (commands: FtpCommands) => {
       signal?.throwIfAborted();
-      if (isDir) requireAllGone(target, await removeFolder(commands, target, signal));
-      else await commands.send(`DELE ${target}`);
-    }),
-  );
+      await commands.send(`DELE ${target}`);
+    };
+    return named(say('FTP_FILE_NOT_DELETED'), () => session.inTurn(remove));
+  }
+  const removal = new FolderRemoval(session, signal);
+  await named(say('FTP_FOLDER_NOT_DELETED'), async () => {
+    const kept = await removal.remove(target).catch((error) => {
+      if (removal.removed === 0) throw error;
+      const reason = messageOf(error);
+      throw new CodedError(`${say('FTP_FOLDER_PARTLY_DELETED')}: ${reason}`, PARTLY_DONE, { cause: error });
+    });
+    requireAllGone(target, kept);
+  });
 }
 
 function requireAllGone(folder: string, kept: KeptPath[]): void {
   const [first] = kept;
-  if (first?.path === folder) throw first.refusal;
+  if (first?.path === folder) throw toRefusal(first.refusal);
   if (first) throw new Refusal(say('FTP_REST_DELETED', { paths: sayPaths(kept.map(({ path }) => path)) }));
 }
 

@@ -54,6 +54,15 @@ test('listings of other systems and places are read, and names in them lead nowh
   expect(readdirSync(data.userData)).not.toContain('escaped');
 });
 
+test('a folder of which the server lists only a part is named as incomplete', async () => {
+  const listings = { '/big': ['drwxr-xr-x 2 ftp ftp 4096 Mar 3 2019 inner'] };
+  const { id } = await play({ listings, listed: '226 Output truncated to 1 matches' });
+  expect(await told(FtpOperator.download(id, data.userData, [{ path: '/big', type: 2 }]))).toBe(null);
+  expect(data.events('ftp_download').at(-1)).toMatchObject({ error: expect.stringContaining('未下载完整') });
+  const files = [{ file: '.' }, { file: 'inner' }];
+  expect(data.events('sftp_transfer').at(-1)).toMatchObject({ task: { leftOut: { files } } });
+});
+
 test('names of a Windows listing stay exactly as they are, also with spaces before them', async () => {
   const { id, commands } = await play({
     listings: {

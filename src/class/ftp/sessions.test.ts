@@ -824,8 +824,11 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const folder = join(server.home, 'folder');
     const deletion = told(FtpOperator.delete(id, folder, true, 'work'));
     await until(() => expect(readdirSync(folder).length).toBeLessThan(300));
+    // The folder is deleted file by file, so another one opens meanwhile.
+    expect(await names(id, server.home)).toEqual(['folder']);
+    expect(readdirSync(folder).length).toBeGreaterThan(200);
     await FtpOperator.stop('work');
-    expect(await deletion).toBe('目录删除失败: 已停止');
+    expect(await deletion).toBe('目录只删除了一部分: 已停止');
     expect(await names(id, folder)).toEqual(expect.arrayContaining(readdirSync(folder)));
     expect(readdirSync(folder).length).toBeGreaterThan(0);
   });
@@ -972,6 +975,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     await open(accessToFtp(line));
     await until(() => expect(readdirSync(cutFolder)).toEqual([]));
 
+    const before = server.log().length;
     const left = await begin('left');
     localIpcAuthority.prepare(1, 'http://localhost/');
     localIpcAuthority.commit(1, 'http://localhost/');
@@ -981,8 +985,15 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     );
     expect(await left.upload).toBe(null);
     expect(statSync(join(server.home, 'left/sent')).size).toBe(4_000_000);
-    // Each transfer had a connection of its own.
-    await until(() => expect(server.log().match(/Client "127.0.0.1", "QUIT"/g)).toHaveLength(5));
+    // The transfer had a connection of its own, and nobody needs the two sessions any more.
+    await until(() =>
+      expect(
+        server
+          .log()
+          .slice(before)
+          .match(/Client "127.0.0.1", "QUIT"/g),
+      ).toHaveLength(3),
+    );
   });
 
   test('the page hears when a session ends, and its id answers no more', async () => {

@@ -24,6 +24,9 @@ const OF_ONE_FILE: readonly TransferErrorCode[] = [
 
 export const isOfOneFile = (code: TransferErrorCode): boolean => OF_ONE_FILE.includes(code);
 
+/** Stands for the folder itself, where its list of files isn't whole: nobody can name what was left out. */
+export const FOLDER_ITSELF = '.';
+
 export class LeftOut {
   private readonly reasons = new Map<string, TransferErrorCode>();
 
@@ -66,6 +69,7 @@ export const leftToMove = ({
 export function choiceOf(leftOut: LeftOutRecord | undefined): (inTree: string) => boolean {
   if (!leftOut) return () => true;
   const chosen = new Set(leftOut.files.map(({ file }) => file));
+  if (chosen.has(FOLDER_ITSELF)) return () => true;
   const onTheWay = new Set([...chosen].flatMap(foldersAbove));
   return (inTree) =>
     onTheWay.has(inTree) || chosen.has(inTree) || foldersAbove(inTree).some((folder) => chosen.has(folder));

@@ -131,6 +131,11 @@ export const FTP_TEXTS = {
     'Not transferred: {paths}. What they would replace was changed meanwhile, and stays',
     '未傳輸 {paths}：目標檔案在傳輸期間已被修改，未覆寫',
   ],
+  FTP_LISTED_IN_PART: [
+    '{paths} 未下载完整：文件过多，服务器只列出了一部分',
+    'Incomplete: {paths}. The server lists only a part of so many files',
+    '{paths} 未下載完整：檔案過多，伺服器只列出了一部分',
+  ],
   FTP_FILES_NOT_TAKEN: [
     '未上传 {paths}：服务器不允许',
     'Not uploaded: {paths}. The server doesn’t allow it',
@@ -171,6 +176,11 @@ export const FTP_TEXTS = {
   PATH_MISSING: ['路径不能为空', 'The path is missing', '路徑不能為空'],
   NAME_TAKEN: ['{name} 已存在', '{name} already exists', '{name} 已存在'],
   FTP_FOLDER_NOT_DELETED: ['目录删除失败', 'The folder wasn’t deleted', '目錄刪除失敗'],
+  FTP_FOLDER_PARTLY_DELETED: [
+    '目录只删除了一部分',
+    'Only a part of the folder was deleted',
+    '目錄只刪除了一部分',
+  ],
   FTP_REST_DELETED: [
     '服务器不允许删除 {paths}，其余内容已删除',
     'The server doesn’t let you delete {paths}. All else in it is gone',

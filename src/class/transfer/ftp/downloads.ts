@@ -117,7 +117,7 @@ export function downloadItem(
       }
       if (type !== FtpFileType.directory) return say('FTP_KIND_UNSUPPORTED');
       const list = async (directory: string) =>
-        (await listRemote(session, directory)).filter((entry) => attempt.isChosen(entry.path));
+        (await listRemote(session, directory, skipped)).filter((entry) => attempt.isChosen(entry.path));
       const { memory } = attempt;
       const folder = await readTree({ path, rights }, signal, skipped, { list, reasonIn, memory });
       await requireFree();
@@ -133,9 +133,10 @@ export function downloadItem(
 const isClosed = (error: unknown) => error instanceof FtpRefusal && error.code === NO_ACCESS;
 const reasonIn = (error: unknown) => (isClosed(error) ? 'FTP_FILES_REFUSED' : undefined);
 
-async function listRemote(session: FtpLine, path: string): Promise<FolderEntry[]> {
+async function listRemote(session: FtpLine, path: string, skipped: SkippedFiles): Promise<FolderEntry[]> {
   return session.inTurn(async (commands) => {
-    const entries = await commands.list(path);
+    const { entries, isWhole } = await commands.listing(path);
+    if (!isWhole) skipped.add('FTP_LISTED_IN_PART', path);
     const timeOf = await timesIn(commands, path, entries);
     return entries.map((entry) => {
       const { name, size, isFile, isDirectory } = entry;

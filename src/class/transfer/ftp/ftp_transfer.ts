@@ -14,7 +14,7 @@ import { IN_TASK } from '../../storage/files_beside';
 import { KeptPart } from '../../storage/kept_part';
 import { type ArrivedFiles, arrivedFiles, forgetArrived } from '../arrived_files';
 import type { TransferOrder } from '../execution';
-import { choiceOf, leftToMove } from '../left_out';
+import { choiceOf, FOLDER_ITSELF, leftToMove } from '../left_out';
 import { RunningTransfer } from '../running_transfer';
 import { AGREED_BEFOREHAND, agreedOnListed } from '../state';
 import type { Attempt, MovedItem, PreparedItem } from './moved_item';
@@ -126,7 +126,7 @@ export class FtpTransfer extends RunningTransfer {
     this.tell({ status: FtpTransferStatus.success, total, progress: 100, error });
     if (!isDirectory && skipped.count > 0) this.refuse(skipped);
     for (const { path, errorCode } of skipped.files) {
-      this.leftOut.add(this.inTree(path), errorCode);
+      this.leftOut.add(this.inTree(path) || FOLDER_ITSELF, errorCode);
       this.arrived.delete(path);
       if (errorCode === 'SFTP_TRANSFER_TARGET_CHANGED') this.askAgain();
     }

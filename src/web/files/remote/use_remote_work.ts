@@ -1,5 +1,5 @@
 import { ref, shallowRef } from 'vue';
-import type { ServiceResult } from '../../../types/service_result';
+import { PARTLY_DONE, type ServiceFailure, type ServiceResult } from '../../../types/service_result';
 import { CALLS_TO_SERVER, callEach } from '../../calls';
 import { t } from '../../locales';
 import type { OperationResult } from '../../widgets/dialogs/OperationResultDialog.vue';
@@ -52,11 +52,12 @@ export function useRemoteWork(stopOnServer: (workId: string) => unknown) {
 
   /** Gives the items that couldn't be changed. */
   async function runEach<Item>({ items, nameOf, call, texts }: Batch<Item>): Promise<Item[]> {
-    const stopped = { ok: false, error: t('state.stopped') } as const;
+    const stopped: ServiceFailure = { ok: false, error: t('state.stopped') };
     const all = await run(texts.running, (id, stop) => {
       const callUnlessStopped = async (item: Item) => {
         const answer = stop.aborted ? stopped : await call(item, id);
-        return answer.ok || !stop.aborted ? answer : stopped;
+        const isTold = answer.ok || !stop.aborted || answer.code === PARTLY_DONE;
+        return isTold ? answer : stopped;
       };
       return callEach(items, nameOf, callUnlessStopped, CALLS_TO_SERVER);
     });
