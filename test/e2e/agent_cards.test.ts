@@ -182,6 +182,18 @@ const FTP: Call[] = [
   ['files', 'ftp_delete', () => ({ path: site('a') })],
 ];
 
+/** What these tools have put into a file, or into the place of which text. */
+const WRITTEN: Record<string, RegExp> = {
+  file_upload_artifact: /^\{.*"stdout":"1/,
+  file_write_atomic: /^- one\n\+ two three/,
+  file_rollback: /^- two three\n\+ one/,
+  file_patch_atomic: /^- one\n\+ eleven/,
+  ftp_write_guarded: /^hello/,
+  ftp_patch: /^- hello\n\+ goodbye/,
+  ftp_upload_artifact: /two/,
+  resource_copy: /^two/,
+};
+
 const TASKS = [
   { task: 'here', calls: THIS_MACHINE, succeeds: true },
   { task: 'on the server', calls: SERVER, succeeds: true },
@@ -198,7 +210,7 @@ test.runIf(canRunFtpServer)('no tool that asks is left out', async () => {
 });
 
 test.runIf(canRunFtpServer).each(TASKS)(
-  'all that a tool asks for is shown, can be allowed and is then done: $task',
+  'all that a tool asks for is shown and done after a yes, and its step tells what it wrote: $task',
   async ({ task, calls, succeeds }) => {
     const { page } = program;
     const given: object[] = [];
@@ -232,5 +244,16 @@ test.runIf(canRunFtpServer).each(TASKS)(
     const results = model.questions.filter(({ from }) => from === 'tool').map(({ text }) => text);
     for (const [at, [, name]] of calls.entries())
       expect.soft(results[at], name).toMatch(succeeds ? /^\{"ok":true/ : /^\{"ok":/);
+    const run = page.getByRole('article').last();
+    await run.getByRole('button', { expanded: false }).click();
+    const wrote = calls.filter(([target, name]) => target !== 'here' && WRITTEN[name]);
+    const texts = run.locator('details', { hasText: label('aiAgentPanel.steps.written') });
+    await expect.poll(() => texts.count()).toBe(wrote.length);
+    for (const [at, [, name]] of wrote.entries()) {
+      const text = texts.nth(at);
+      await text.locator('summary').click();
+      const read = async () => (await text.locator('[tabindex]').innerText()).slice(0, 200);
+      await expect.poll(read, { message: name }).toMatch(WRITTEN[name] ?? '');
+    }
   },
 );

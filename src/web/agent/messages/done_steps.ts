@@ -5,6 +5,7 @@ import { findCodeText } from '../../locales/code_text';
 import type { TextPath } from '../../locales/paths';
 import { briefMachineLabel } from '../resource_label';
 import { isFinished, recordOf, type StepTone, subjectOf, textOf, toolLabel } from './run_steps';
+import { type WrittenText, writtenBy } from './written_text';
 
 /**
  * One call of a tool and its result. It is made from the stored calls, which are kept as long as their run.
@@ -21,6 +22,8 @@ interface DoneStep {
   subject: string;
   /** The folder, the exit code, the duration and similar facts. */
   details: string;
+  /** What the call has written into a file. */
+  written: WrittenText | undefined;
   /** The tool's output, as far as it was stored. */
   output: string;
   /** The change that the call made to a file, if it made one. */
@@ -63,6 +66,7 @@ export function listDoneSteps(
       machine: call.targetRef && run.boundTargets.length > 1 ? briefMachineLabel(call.targetRef, run.id) : '',
       subject: subjectOf(run, call) || (change?.path ?? ''),
       details: detailsOf(call),
+      written: writtenBy(call),
       output: outputOf(call),
       change,
     };
@@ -155,8 +159,8 @@ export const codeReason = (code: string): string | undefined =>
 const TOLD = ['execution', 'status', 'code', 'exitCode', 'path', 'recoveryPath', 'changeId'];
 
 /** The tool's output as text, or else the remaining fields of its result. */
-function outputOf({ output }: AgentToolCallDTO): string {
-  const { data, artifact } = recordOf(output);
+function outputOf(call: AgentToolCallDTO): string {
+  const { ok, data, artifact } = recordOf(call.output);
   const facts = recordOf(data);
   if (facts.bodyOmitted === true) return '';
   const { stdout, stderr } = recordOf(facts.execution ?? data);
@@ -164,6 +168,8 @@ function outputOf({ output }: AgentToolCallDTO): string {
   // For a long text, only the beginning and the end are stored, as JSON.
   const ends = textOf(recordOf(artifact).preview).replaceAll('\\n', '\n');
   if (text || ends) return text || ends;
+  // Digests and the old text say nothing to somebody who reads what was written.
+  if (ok === true && writtenBy(call)) return '';
   if (Array.isArray(data)) return JSON.stringify(data, null, 2);
   const untold = Object.entries(facts).filter(([name]) => !TOLD.includes(name));
   return untold.length > 0 ? JSON.stringify(Object.fromEntries(untold), null, 2) : '';

@@ -3,18 +3,9 @@ import { ref } from 'vue';
 import type { AgentApprovalDTO } from '../../../types/agent_contract';
 import type { AgentFindings, ShownFile } from '../../../types/agent_findings';
 import { useAgentSession } from '../../stores/agent_session/agent_session';
-import { read } from '../../stores/agent_session/calls';
+import { PART_CHARS, readPart, readTexts, type ShownPart, type TextPart } from './kept_texts';
 import { recordOf, textOf } from './run_steps';
-
-/** The most characters of a text that are shown at once. More would take seconds to draw. */
-const PART_CHARS = 192_000;
-
-/** Which characters of a long text are shown, and how many it has in all. */
-export interface ShownPart {
-  from: number;
-  to: number;
-  total: number;
-}
+import { UPLOADS } from './written_text';
 
 /** Texts that a call refers to only by an id, looked up and given as further arguments. */
 interface NamedArguments {
@@ -23,8 +14,6 @@ interface NamedArguments {
   files?: ShownFile[];
   part?: ShownPart;
 }
-
-const UPLOADS = ['file_upload_artifact', 'ftp_upload_artifact'];
 
 /**
  * Looks up the texts that a call refers to. `named` is undefined while they are being read, and null when
@@ -49,12 +38,15 @@ async function lookUp(approval: AgentApprovalDTO, from: number): Promise<NamedAr
   // Only a copy writes texts of any length, so it is read in parts. If it replaces a text, both are read
   // whole to be compared.
   if (toolName === 'resource_copy' && copied?.after && !copied.before)
-    return readPart(runId, copied.after, from);
+    return asArguments(await readPart(runId, copied.after, from));
   // Without the file, the id of the change that would be undone says nothing to the person.
   if (toolName === 'file_rollback' && files.length === 0) return null;
   const texts = await Promise.all(files.map((file) => readTexts(runId, file)));
   return texts.every((file) => file !== null) ? { arguments: {}, files: texts } : null;
 }
+
+const asArguments = (shown: TextPart | null): NamedArguments | null =>
+  shown && { arguments: { content: shown.content }, ...(shown.part && { part: shown.part }) };
 
 async function readUploadedText(approval: AgentApprovalDTO, from: number): Promise<NamedArguments | null> {
   const { runId, arguments: args } = approval;
@@ -62,41 +54,8 @@ async function readUploadedText(approval: AgentApprovalDTO, from: number): Promi
   const snapshot = useAgentSession().state.snapshotsByRun.get(runId);
   const origin = snapshot?.artifacts.find((artifact) => artifact.id === id)?.toolCallId;
   const source = snapshot?.toolCalls.find(({ callId }) => callId === origin);
-  const named = await readPart(runId, id, from);
+  const named = asArguments(await readPart(runId, id, from));
   if (!named || !source) return named;
   const told = { toolName: source.toolName, ...source.arguments };
   return { ...named, arguments: { ...named.arguments, source: told } };
-}
-
-async function readPart(runId: string, id: string, from: number): Promise<NamedArguments | null> {
-  let content = '';
-  let total = 0;
-  do {
-    const left = PART_CHARS - content.length;
-    const answer = await read(() => window.agent.artifact(runId, id, from + content.length, left));
-    if (!answer.ok) return null;
-    content += answer.data.content;
-    total = answer.data.totalChars;
-  } while (content.length < Math.min(PART_CHARS, total - from));
-  return {
-    arguments: { content },
-    ...(total > PART_CHARS && { part: { from, to: from + content.length, total } }),
-  };
-}
-
-async function readTexts(runId: string, { path, ...ids }: ShownFile): Promise<ShownFile | null> {
-  const file: ShownFile = { path };
-  for (const side of ['before', 'after'] as const) {
-    const id = ids[side];
-    if (id === undefined) continue;
-    let text = '';
-    for (let total = 1; text.length < total; ) {
-      const answer = await read(() => window.agent.artifact(runId, id, text.length, PART_CHARS));
-      if (!answer.ok) return null;
-      text += answer.data.content;
-      total = answer.data.totalChars;
-    }
-    file[side] = text;
-  }
-  return file;
 }

@@ -256,6 +256,8 @@ export default {
     output: 'Output',
     takeBack: 'Restore the earlier version',
     deleteNewFile: 'Delete this new file',
+    written: 'The change',
+    writtenGone: 'This text is no longer kept',
   },
   audit: {
     recoveryPath: 'Recovery location: {path}',

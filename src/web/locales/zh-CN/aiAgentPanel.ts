@@ -242,6 +242,8 @@ export default {
     output: '输出',
     takeBack: '恢复原来的内容',
     deleteNewFile: '删除这个新文件',
+    written: '更改内容',
+    writtenGone: '内容已不再保留',
   },
   audit: {
     recoveryPath: '恢复位置：{path}',

@@ -243,6 +243,8 @@ export default {
     output: '輸出',
     takeBack: '還原原來的內容',
     deleteNewFile: '刪除這個新檔案',
+    written: '更改內容',
+    writtenGone: '內容已不再保留',
   },
   audit: {
     recoveryPath: '恢復位置：{path}',
