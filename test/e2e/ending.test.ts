@@ -94,7 +94,14 @@ test('an idle shell closes unasked; a command is named before any key, button or
       },
     ],
     ['close the server', closeServer],
-    ['quit by key', () => program.display.run('xdotool', 'key', 'ctrl+q')],
+    [
+      'quit by key',
+      async () => {
+        // A terminal keeps this key, and every other one but Ctrl+F6.
+        await page.keyboard.press('Control+F6');
+        await program.display.run('xdotool', 'key', 'ctrl+q');
+      },
+    ],
   ];
   for (const [name, end] of ways) {
     await end();
