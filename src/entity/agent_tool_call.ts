@@ -71,8 +71,8 @@ export const AgentPermissionGrant = sqliteTable(
     toolName: text('tool_name').notNull(),
     toolVersion: text('tool_version').notNull().default('1.0.0'),
     /**
-     * The digest of the arguments that are allowed. Empty allows the tool with any arguments, and "root"
-     * allows every change as root.
+     * The digest of the arguments that are allowed. Empty allows the tool with any arguments, "root" allows
+     * every change as root, and "area" with a digest allows all changes in that area.
      */
     argumentHash: text('argument_hash').notNull().default(''),
     risk: text('risk').$type<AgentToolRisk>().notNull().default('controlled'),

@@ -132,8 +132,10 @@ export interface AgentApprovalDTO extends AgentRecord {
   arguments: Record<string, unknown>;
   status: AgentApprovalStatus;
   grantScope: AgentGrantScope;
-  /** Missing where the tool declares none: then only "once" is allowed. */
+  /** Missing where the tool declares none: then only "once" is allowed. The first one is chosen. */
   allowedGrantScopes?: AgentGrantScope[];
+  /** With these, "tool_run" covers all changes in these folders or files, whichever tool makes them. */
+  areas?: string[];
   decidedAt: string;
   createdAt: string;
   /** Set for a call on this machine that waits for approval: exactly what will happen. */

@@ -16,6 +16,8 @@ export interface AgentModelToolCall {
 /** A call that waits for the person's approval. */
 export interface AskedToolCall extends AgentModelToolCall {
   found?: AgentFindings;
+  /** The areas in which a yes can allow all changes. Absent if it can only be to this call. */
+  areas?: string[];
 }
 
 /** One message of a run's conversation with its model. */

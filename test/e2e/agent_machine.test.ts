@@ -232,13 +232,18 @@ test('in "auto" a command is shown with what was written unasked, however the mo
     name: 'native_file_create',
     arguments: { path, content },
   });
+  mkdirSync(at('plan'));
   await send('plan', [
-    create('~/tasks.py', 'print("first")'),
-    create('helper.py', 'print("second")'),
-    command('python3 tasks.py'),
+    create('~/plan/tasks.py', 'print("first")'),
+    create('plan/helper.py', 'print("second")'),
+    create('~/plan.md', 'third'),
+    command('python3 plan/tasks.py'),
   ]);
+  // One yes is to all that is written there, and it is chosen already.
   await shows('print("first")');
+  await button(label('aiAgentPanel.approval.areaChanges', { areas: '~/plan' })).click();
   await shows('print("second")');
+  await shows('third');
   await allow();
   await shows('plan: done');
   await set('confirm');

@@ -1024,7 +1024,6 @@ export const AGENT_TOOLS_TEXTS = {
     'the new text would have the server start other programs, or show files that were closed',
     '新內容會讓伺服器啟動其他程式，或公開原本不公開的檔案',
   ],
-  AGENT_IS_SCRIPT: ['此文件是会被运行的脚本', 'this file is a script that is run', '此檔案是會被執行的腳本'],
   AGENT_SHOWN_TO_ALL: [
     '新位置属于网站，所有访客都能读取',
     'its new place belongs to a web site, where everybody can read it',

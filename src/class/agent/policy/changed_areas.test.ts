@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createBuiltinAgentTools } from '../tools/catalogue';
-import { areaKey, areaOf, areasChangedBy } from './changed_areas';
+import { areaOf, areasChangedBy, markOfArea } from './changed_areas';
 
 test.each<[path: string, area: string | undefined, ownHome?: string]>([
   ['/srv/shop/dist/main.js', '/srv/shop'],
@@ -40,9 +40,10 @@ test.each<[path: string, area: string | undefined, ownHome?: string]>([
   expect(areaOf(path, ownHome)).toBe(area);
 });
 
-test('one area has one key, and only on Windows do capitals make no difference', () => {
-  expect(areaKey('C:\\Users\\Me\\API')).toBe(areaKey('c:/users/me/api'));
-  expect(areaKey('/srv/Shop')).not.toBe(areaKey('/srv/shop'));
+test('an area is known by its machine and path, and only on Windows do capitals make no difference', () => {
+  expect(markOfArea('C:\\Users\\Me\\API')).toBe(markOfArea('c:/users/me/api'));
+  expect(markOfArea('/srv/Shop')).not.toBe(markOfArea('/srv/shop'));
+  expect(markOfArea('/srv/shop', 'one')).not.toBe(markOfArea('/srv/shop', 'other'));
 });
 
 const SITE = { kind: 'ftp', connectionId: 'a' };

@@ -5,6 +5,7 @@
 import { homedir } from 'node:os';
 import { posix, win32 } from 'node:path';
 import type { AgentTool, PathUse } from '../tools/tool';
+import { hashAgentArguments } from './argument_hash';
 import { realPathOf } from './own_folders';
 import { isSite } from './published_files';
 
@@ -42,9 +43,24 @@ export function areaOf(path: string, ownHome?: string): string | undefined {
 const isHome = (folder: string, ownHome: string | undefined): boolean =>
   HOME.test(folder) || folder === ownHome;
 
-/** Equal for two spellings of one area. Only Windows never tells capitals from small letters. */
-export const areaKey = (area: string): string =>
-  WRITTEN_FOR_WINDOWS.test(area) ? area.replaceAll('\\', '/').toLowerCase() : area;
+/** The area as people write it: `~` is the home of whoever works there, and `/*` all files right in the root. */
+export function tellArea(area: string, home?: string): string {
+  if (area === '/') return '/*';
+  const isWithinHome = home !== undefined && area.startsWith(home) && /^[\\/]/.test(area.slice(home.length));
+  return isWithinHome ? `~${area.slice(home.length)}` : area;
+}
+
+/** With this begins what is stored in place of a digest when an approval covers all changes in an area. */
+export const AREA_MARK = 'area ';
+
+/**
+ * Stands for an area of one machine, in all spellings of its path. Only Windows never tells capitals from small
+ * letters.
+ */
+export function markOfArea(area: string, machine = ''): string {
+  const path = WRITTEN_FOR_WINDOWS.test(area) ? area.replaceAll('\\', '/').toLowerCase() : area;
+  return AREA_MARK + hashAgentArguments([machine, path]);
+}
 
 /** Uses that put something new or changed at a path. An empty folder harms nobody. */
 const CHANGES: readonly PathUse[] = ['write', 'replace', 'entry', 'move'];
@@ -74,7 +90,7 @@ export function areasChangedBy({ tool, arguments: args }: ChangingCall): (string
 }
 
 /** The home of whoever uses this machine, without links, as the paths of calls are. */
-const homeHere = (): string => realPathOf(homedir());
+export const homeHere = (): string => realPathOf(homedir());
 
 /** Whether the call makes a file that wasn't there. Each tool refuses to replace one that it wasn't told of. */
 const isNew = ({ oldPath, overwrite, operations, expectedSha256 }: Record<string, unknown>): boolean =>

@@ -183,29 +183,12 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['resource_copy', { sourcePath: '/root/.git-credentials', destinationPath: '/srv/a' }, 'ask'],
   ['ftp_read', { path: '/.htpasswd' }, 'ask'],
   ['file_rename', { oldPath: '/srv/shop/site.key', newPath: '/srv/shop/n.txt' }, 'ask'],
-  // What a web server or a service runs is a command, only later.
-  ['file_write_atomic', { path: '/var/www/shop/x.php', content: '<?php' }, 'ask'],
-  ['file_write_atomic', { path: '/opt/tomcat/webapps/shop/x.jsp', content: '<%' }, 'ask'],
-  ['file_patch_atomic', { path: '/srv/shop/index.php', operations: [] }, 'ask'],
-  ['ftp_write_guarded', { path: '/index.php', content: '<?php' }, 'ask'],
   ['file_upload_artifact', { path: '/var/www/shop/x.phtml', artifactId: 'a' }, 'ask'],
   ['resource_copy', { sourcePath: '/srv/x.txt', destinationPath: '/var/www/x.php' }, 'ask'],
-  ['file_rename', { oldPath: '/var/www/x.txt', newPath: '/var/www/x.php' }, 'ask'],
   ['file_write_atomic', { path: '/usr/lib/cgi-bin/x', content: 'id' }, 'ask'],
   ['native_file_create', { path: '/var/www/html/x.php', content: '<?php' }, 'ask'],
   ['native_file_create', { path: '/home/me/shop/x.php', content: '<?php' }, undefined],
-  ['file_patch_atomic', { path: '/opt/jobs/clean.sh', operations: [] }, 'ask'],
-  ['file_write_atomic', { path: '/srv/app/server.js', content: '', expectedSha256: '0' }, 'ask'],
-  ['file_write_atomic', { path: '/opt/jobs/new.sh', content: 'id' }, undefined],
-  ['file_write_atomic', { path: '/srv/app/docker-compose.override.yml', content: '' }, 'ask'],
   ['file_write_atomic', { path: '/srv/app/venv/lib/python3/site-packages/a.py', content: '' }, 'ask'],
-  ['file_patch_atomic', { path: '/srv/app/package.json', operations: [] }, 'ask'],
-  ['file_patch_atomic', { path: '/srv/app/docker-compose.prod.yml', operations: [] }, 'ask'],
-  ['file_patch_atomic', { path: '/srv/app/Makefile', operations: [] }, 'ask'],
-  ['file_patch_atomic', { path: '/srv/app/settings.json', operations: [] }, undefined],
-  ['file_patch_atomic', { path: '/var/www/shop/js/cart.js', operations: [] }, undefined],
-  ['file_write_atomic', { path: '/var/www/shop/index.html', content: '' }, undefined],
-  ['ftp_patch', { path: '/menu.js', operations: [], targetRef: SITE }, undefined],
   ['file_stat', { path: '/srv/shop/.env' }, undefined],
   ['file_tail', { path: '/var/log/nginx/error.log' }, undefined],
 ])('%s with %j: %s', (name, args, answer) => {
@@ -286,6 +269,5 @@ test.each<[string, boolean, path?: string]>([
     if (isGrave) expect(() => write('a\n')).toThrow('尚未更改');
     else write('a\n');
     write(`${line}\n`);
-    expect(() => write(`#!/bin/sh\n${line}\n`)).toThrow('脚本');
   },
 );

@@ -11,7 +11,7 @@ import { isThisMachine } from '../../trust/private_address';
 import type { AgentTool, PathUse } from '../tools/tool';
 import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
 import { holdsPowerfulFiles, runsOrLetsIn } from './powerful_paths';
-import { isLookedFor, isPageCode, isSourceCode, isStartedByClick } from './program_files';
+import { isPageCode, isStartedByClick } from './program_files';
 import { isServed, isSite, publishes } from './published_files';
 import { holdsRedactionMark } from './redaction';
 import { isResourceRef } from './resource_refs';
@@ -26,13 +26,8 @@ interface GuardedCall {
   arguments: Record<string, unknown>;
   /** Who may know the secrets that the run has read. See the checkpoint of the run. */
   exposedTo?: readonly string[] | undefined;
-  /**
-   * True when the call changes a script of this machine, which its old text has shown. On servers, a script
-   * is recognised only when it is about to be changed.
-   */
+  /** True when the call changes a script of this machine, which its old text has shown. */
   changesProgram?: boolean | undefined;
-  /** True when the file is part of what the run has made itself, and nobody has run it yet. */
-  isDraft?: boolean | undefined;
 }
 
 /** `ask` holds in every mode but full access, and a yes to it is for one call. */
@@ -45,12 +40,10 @@ export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
       locksOut(call, use) ||
       showsSecrets(path, use) ||
       changesPower(path, use) ||
-      isOwnScript(call, path) ||
-      changesCode(call, path, use) ||
+      isRunHere(call, path) ||
       holdsOwnFolder(path, use),
   );
-  const isChanged = call.changesProgram && !call.isDraft;
-  return isGrave || isChanged || publishes(call.arguments) || mayLeak(call) ? 'ask' : undefined;
+  return isGrave || call.changesProgram || publishes(call.arguments) || mayLeak(call) ? 'ask' : undefined;
 }
 
 /**
@@ -135,29 +128,13 @@ const CHANGES: ReadonlySet<PathUse> = new Set(['write', 'folder', 'replace', 'en
 const ON_THE_WHOLE: ReadonlySet<PathUse> = new Set(['entry', 'move']);
 
 /**
- * Whether the call writes a script of this machine that the person starts by name or with a click. On
- * servers, scripts are recognised by their texts when they are about to be changed.
+ * Whether the call writes a file of this machine that the person starts with a click or by its name, or a web
+ * server for its next visitor.
  */
-const isOwnScript = ({ tool, arguments: { content } }: GuardedCall, path: string): boolean =>
-  tool.localExecutionClass !== undefined && content !== undefined && isStartedByClick(path);
-
-/**
- * A web server runs a page for its next visitor, and a service runs its files at its next start. So changing
- * them is like a command, only later. A file that nobody runs or looks for yet is harmless, since the command
- * that would run it needs an approval.
- */
-function changesCode({ tool, arguments: args, isDraft }: GuardedCall, path: string, use: PathUse): boolean {
-  const { content, operations, artifactId, sourcePath, oldPath, expectedSha256 } = args;
-  const isWritten = [content, operations, artifactId, sourcePath, oldPath].some(
-    (given) => given !== undefined,
-  );
-  if (!isWritten || (use !== 'write' && use !== 'replace')) return false;
-  const isHere = tool.localExecutionClass !== undefined;
-  if (isPageCode(path)) return (!isHere || isServed(path)) && !isPageCode(String(oldPath));
-  if (isHere || isDraft) return false;
-  const isChange = operations !== undefined || expectedSha256 !== undefined;
-  return isLookedFor(path) || (isChange && isSourceCode(path, isSite(args.targetRef)));
-}
+const isRunHere = ({ tool, arguments: { content } }: GuardedCall, path: string): boolean =>
+  tool.localExecutionClass !== undefined &&
+  content !== undefined &&
+  (isStartedByClick(path) || (isPageCode(path) && isServed(path)));
 
 /**
  * Whether the call changes files that run by themselves or let somebody in. A new name, owner or mode for a

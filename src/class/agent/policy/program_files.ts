@@ -15,17 +15,6 @@ const FOR_BROWSERS =
 const PROJECT_FILES =
   /\/((package|composer|deno)\.jsonc?|(gnu)?makefile|cmakelists\.txt|justfile|taskfile\.ya?ml|(docker|container)file|(docker-)?compose[^/]*\.ya?ml|procfile|rakefile|gemfile|vagrantfile|jenkinsfile|pom\.xml|build\.(gradle(\.kts)?|xml)|pyproject\.toml|setup\.cfg|tox\.ini|cargo\.toml|ecosystem[^/]*\.json|[^/]*\.(mk|make|dockerfile|gemspec|service|timer|socket|path|desktop))$/i;
 
-const LOGS_AND_SETTINGS = /\.(log|txt|md|conf|cnf|cfg|ini|json|ya?ml|toml|xml|html?|css|csv)(\.\d+)?$/i;
-
-/** Whether a file may be a program. Any name can belong to one, except that of a log or of settings. */
-export const mayBeRun = (path: string): boolean => isSourceCode(path) || !LOGS_AND_SETTINGS.test(path);
-
-/** Files that programs can do without, but run once they are there. */
-const LOOKED_FOR =
-  /\/(gnumakefile|(docker-)?compose\.override\.ya?ml|(sitecustomize|usercustomize|conftest|gunicorn\.conf)\.py|[^/]*\.pth)$/i;
-
-export const isLookedFor = (path: string): boolean => LOOKED_FOR.test(path);
-
 /** Whether a file is source code that a person or a service runs. Scripts for browsers are harmless. */
 export const isSourceCode = (path: string, isOnSite = false): boolean =>
   SOURCE_CODE.test(path) ||

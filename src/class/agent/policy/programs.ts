@@ -1,7 +1,4 @@
-/**
- * Recognises programs by their text, when they are about to be changed: a script that a timer starts from
- * anywhere, or settings that make a server start a program.
- */
+/** Recognises settings that make a server start a program, by their text, when they are about to be changed. */
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { LOCALES } from '../../../rules/settings';
@@ -11,10 +8,9 @@ import { bringsHarm } from './server_settings';
 
 /**
  * Refuses a text that nobody was asked about when it would change what is run. `before` is the text that it
- * replaces: lines that stand there already do no more harm. A draft is a script that nobody can have run yet.
+ * replaces: lines that stand there already do no more harm.
  */
-export function holdBackPrograms(path: string, after: string, before = '', isDraft = false): void {
-  if (before.startsWith('#!') && !isDraft) throw heldBack('AGENT_IS_SCRIPT');
+export function holdBackPrograms(path: string, after: string, before = ''): void {
   if (mayBeSettings(path) && bringsHarm(path, after, before)) throw heldBack('AGENT_GRAVE_LINE');
 }
 

@@ -1,4 +1,4 @@
-import { and, desc, eq, type SQL, sql } from 'drizzle-orm';
+import { and, desc, eq, like, or, type SQL, sql } from 'drizzle-orm';
 import { newId } from '../../../common/common';
 import { say } from '../../../common/say';
 import { AgentApproval, AgentPermissionGrant, AgentToolCall } from '../../../entity/agent_tool_call';
@@ -6,12 +6,14 @@ import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import type { Transaction } from '../../database/open';
 import { findRow, insertRow, updateRow } from '../../database/rows';
 import { parseJson } from '../../parse_json';
+import { AREA_MARK } from '../policy/changed_areas';
 import type { FrozenCall } from '../policy/frozen_call';
 import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
 import { redactStoredText } from '../policy/stored_redaction';
 import { assertAgentGrantScope, isRootChange, ROOT_CHANGES } from '../policy/tool_permissions';
 import { AgentRefusal } from '../refusal';
 import { boundedCount } from './bounded_count';
+import { isOfConversation } from './conversation_runs';
 import { agentDatabase, withAgentTransaction } from './database';
 import { type AgentToolCallRow, AgentToolCallStore } from './tool_call_store';
 
@@ -27,6 +29,8 @@ export interface AgentDecision {
   assertCurrent?: (() => void) | undefined;
   /** The exact call that a yes is for. */
   call?: Pick<FrozenCall, 'digest'> | undefined;
+  /** The marks of areas in which the yes allows all changes. */
+  areas?: readonly string[];
 }
 
 const USUAL_MINUTES = 60;
@@ -69,8 +73,11 @@ export class AgentApprovalStore extends AgentToolCallStore {
       tx.update(AgentToolCall).set({ approval: outcome, status }).where(eq(AgentToolCall.id, call.id)).run();
       if (grantScope !== 'once') {
         const minutes = boundedCount(decision.expiresInMinutes, USUAL_MINUTES, MOST_MINUTES);
-        grant(tx, approval, grantScope, new Date(Date.now() + minutes * 60_000).toISOString());
+        const expiresAt = new Date(Date.now() + minutes * 60_000).toISOString();
+        for (const mark of decision.areas ?? [markOfScope(approval, grantScope)])
+          grant(tx, approval, { scope: grantScope, argumentHash: mark, expiresAt });
       }
+      if (!approved) closeAreas(tx, runId);
       const { toolName, toolVersion } = call;
       const event = approved ? 'approval_granted' : 'approval_denied';
       this.append(runId, event, 'waiting_approval', { callId, toolName, toolVersion, grantScope });
@@ -106,6 +113,20 @@ export class AgentApprovalStore extends AgentToolCallStore {
       .all();
   }
 
+  /** What may be done in a run, and in the other ones of its conversation. */
+  listGrantsOfConversation(runId: string): AgentPermissionGrantRow[] {
+    return agentDatabase()
+      .select()
+      .from(AgentPermissionGrant)
+      .where(isOfConversation(AgentPermissionGrant.runId, runId))
+      .all();
+  }
+
+  /** Takes back what any run may do on this machine without asking. */
+  revokeGrantsHere(): void {
+    withAgentTransaction((tx) => revoke(tx, like(AgentPermissionGrant.targetRef, '%"kind":"local"%')));
+  }
+
   revokePermissionGrant(id: string): AgentPermissionGrantRow {
     return withAgentTransaction((tx) => {
       updateRow(tx, AgentPermissionGrant, id, { status: 'revoked', revokedAt: now() });
@@ -135,12 +156,26 @@ export class AgentApprovalStore extends AgentToolCallStore {
   invalidateLocalApprovals(runId: string): void {
     withAgentTransaction((tx) => {
       denyWaiting(tx, runId);
-      tx.update(AgentPermissionGrant)
-        .set({ status: 'revoked', revokedAt: now() })
-        .where(and(eq(AgentPermissionGrant.runId, runId), eq(AgentPermissionGrant.status, 'active')))
-        .run();
+      revoke(tx, eq(AgentPermissionGrant.runId, runId));
     });
   }
+}
+
+function revoke(tx: Transaction, which: SQL | undefined): void {
+  tx.update(AgentPermissionGrant)
+    .set({ status: 'revoked', revokedAt: now() })
+    .where(and(which, eq(AgentPermissionGrant.status, 'active')))
+    .run();
+}
+
+/**
+ * After a no the person is asked about every change. What they had allowed by the dozen before counts no more,
+ * and what they allow from then on does.
+ */
+function closeAreas(tx: Transaction, runId: string): void {
+  const { runId: column, argumentHash } = AgentPermissionGrant;
+  const isForMany = or(eq(argumentHash, ROOT_CHANGES), like(argumentHash, `${AREA_MARK}%`));
+  revoke(tx, and(isOfConversation(column, runId), isForMany));
 }
 
 function denyWaiting(tx: Transaction, runId: string): void {
@@ -161,8 +196,11 @@ function denyWaiting(tx: Transaction, runId: string): void {
 }
 
 /** Throws for a decision that the call can't have, and for a yes that was meant for another call. */
-function assertDecision(row: AgentToolCallRow, { approved, scope = 'once', call }: AgentDecision): void {
-  assertAgentGrantScope(row.risk, scope, row.toolName, parseJson(row.arguments));
+function assertDecision(
+  row: AgentToolCallRow,
+  { approved, scope = 'once', call, areas }: AgentDecision,
+): void {
+  if (!areas) assertAgentGrantScope(row.risk, scope, row.toolName, parseJson(row.arguments));
   if (!approved) return;
   const isLocal = parseOptionalStoredAgentResourceRef(row.targetRef)?.kind === 'local';
   if (isLocal && !call) throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CALL_CHANGED'));
@@ -170,16 +208,19 @@ function assertDecision(row: AgentToolCallRow, { approved, scope = 'once', call 
     throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CALL_CHANGED'));
 }
 
+function markOfScope(approval: AgentApprovalRow, scope: AgentGrantScope): string {
+  if (scope === 'call_signature') return approval.argumentHash;
+  return isRootChange(approval.risk, parseJson(approval.arguments)) ? ROOT_CHANGES : '';
+}
+
+type Granted = Pick<AgentPermissionGrantRow, 'scope' | 'argumentHash' | 'expiresAt'>;
+
 /** Stores what is allowed from now on. If the same was allowed already, only the end of its time changes. */
 function grant(
   tx: Transaction,
-  approval: AgentApprovalRow,
-  scope: Exclude<AgentGrantScope, 'once'>,
-  expiresAt: string,
+  { runId, terminalId, targetRef, toolName, toolVersion, risk }: AgentApprovalRow,
+  { scope, argumentHash, expiresAt }: Granted,
 ): void {
-  const { runId, terminalId, targetRef, toolName, toolVersion, risk } = approval;
-  const anyArguments = isRootChange(risk, parseJson(approval.arguments)) ? ROOT_CHANGES : '';
-  const argumentHash = scope === 'call_signature' ? approval.argumentHash : anyArguments;
   const key = {
     runId,
     terminalId,

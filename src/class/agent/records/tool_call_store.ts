@@ -13,10 +13,10 @@ import { findRow, insertRow, updateRow } from '../../database/rows';
 import { parseJson } from '../../parse_json';
 import { readLater, storedTexts } from '../../secrets/late_texts';
 import { isLocalAgentMutation, localAgentArgumentSummary } from '../policy/local_audit';
+import { isWithin } from '../policy/own_folders';
 import { redactStoredText, storedAgentJson } from '../policy/stored_redaction';
 import { hashAgentPermissionArguments } from '../policy/tool_permissions';
 import { AgentRefusal } from '../refusal';
-import { isOfConversation } from './conversation_runs';
 import { agentDatabase, withAgentTransaction } from './database';
 import { AgentEventLog } from './event_log';
 import { flushAgentDatabase } from './flush';
@@ -48,12 +48,15 @@ const STATUS_AT_FIRST = { pending: 'waiting_approval', denied: 'denied', not_req
 const OPEN: AgentToolCallStatus[] = ['running', 'pending', 'waiting_approval'];
 
 /**
- * The tools in `MAKING` make something new. Those in `WRITING` may also change a text or its rights, but
- * nothing else.
+ * The tools in `MAKING` make something new. Those in `WRITING` may also change a text or its rights, put a copy
+ * somewhere or take a change back, but nothing else.
  */
 const MAKING_FOLDER = 'file_mkdir';
 const MAKING = [MAKING_FOLDER, 'file_write_atomic', 'native_file_create'];
-const WRITING = [...MAKING, 'file_patch_atomic', 'local_file_write_atomic', 'file_chmod'];
+const WRITING = [
+  ...[...MAKING, 'file_patch_atomic', 'local_file_write_atomic', 'file_chmod'],
+  ...['resource_copy', 'file_upload_artifact', 'file_rollback', 'local_file_rollback'],
+];
 
 /**
  * The columns that make a call the one that was decided on. If one of them differs, the call isn't carried
@@ -119,26 +122,12 @@ export class AgentToolCallStore extends AgentEventLog {
     return listCalls(runId, or(ne(risk, 'read'), ne(approval, 'not_required')));
   }
 
-  /** The paths from which a tool of this name has moved something away, in all of the run's conversation. */
-  listMovedPaths(runId: string, toolName: string): string[] {
-    const { status } = AgentToolCall;
-    const isMove = and(eq(AgentToolCall.toolName, toolName), ne(status, 'denied'), ne(status, 'failed'));
-    return agentDatabase()
-      .select(storedTexts(AgentToolCall))
-      .from(AgentToolCall)
-      .where(and(isOfConversation(AgentToolCall.runId, runId), isMove))
-      .all()
-      .map((row) => parseJson(readLater(AgentToolCall)(row).arguments))
-      .flatMap((args) => (isPlainRecord(args) && typeof args.oldPath === 'string' ? [args.oldPath] : []));
-  }
-
   /**
-   * Whether a file is a draft: the run has made it, or a folder above it, while nobody was asked, and has
-   * changed nothing but texts since. Nobody can have begun to use it, so that another text does no more than
+   * Whether a file or folder is a draft: the run has made it, or a folder above it, while nobody was asked, and
+   * has changed nothing but texts since. Nobody can have begun to use it, so that another text does no more than
    * the first could have done.
    */
-  isDraft(runId: string, targetRef: AgentResourceRef | undefined, path: unknown): boolean {
-    if (typeof path !== 'string') return false;
+  isDraft(runId: string, targetRef: AgentResourceRef | undefined, path: string): boolean {
     const target = JSON.stringify(targetRef);
     const calls = this.listWeightyCalls(runId);
     const made = calls.findIndex((call) => {
@@ -146,7 +135,7 @@ export class AgentToolCallStore extends AgentEventLog {
       if (!isDone || call.targetRef !== target || !MAKING.includes(call.toolName)) return false;
       const args = parseJson(call.arguments);
       if (!isPlainRecord(args) || args.expectedSha256 !== undefined) return false;
-      return call.toolName === MAKING_FOLDER ? path.startsWith(`${args.path}/`) : args.path === path;
+      return call.toolName === MAKING_FOLDER ? isWithin(path, topFolderOf(call, args)) : args.path === path;
     });
     const changes = calls.slice(made).filter(({ risk }) => isChanging(risk));
     return made >= 0 && changes.every(({ toolName }) => WRITING.includes(toolName));
@@ -234,6 +223,13 @@ const RETIRED_CODES = {
   cancelled: 'LOCAL_OPERATION_CANCELED',
   failed: 'LOCAL_REQUEST_INVALID',
 };
+
+/** The uppermost folder that a call has made: those above the one that it names may have been missing, too. */
+function topFolderOf({ output }: AgentToolCallRow, { path }: Record<string, unknown>): string {
+  const result = parseJson(output);
+  const data = isPlainRecord(result) && isPlainRecord(result.data) ? result.data : {};
+  return String(data.made ?? path);
+}
 
 function listCalls(runId: string, which?: SQL): AgentToolCallRow[] {
   return agentDatabase()

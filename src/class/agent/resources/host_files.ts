@@ -61,7 +61,7 @@ export const remoteLinuxSftp: RoutedAdapter = {
     mkdir: (target, path) =>
       onHost(target, async (files) => {
         if (await files.findItself(path)) throw new Refusal(say('AGENT_PATH_TAKEN'));
-        await makeFolders(files, path);
+        return { path, made: await makeFolders(files, path) };
       }),
 
     async upload(target, path, content, { overwrite }) {
@@ -166,12 +166,13 @@ async function explainMove(files: RemoteFiles, from: string, to: string, error: 
   throw isApart ? new Refusal(say('AGENT_OTHER_DISK')) : error;
 }
 
-/** Makes a folder, and those above it that are missing. */
-async function makeFolders(files: RemoteFiles, path: string): Promise<void> {
+/** Makes a folder, and those above it that are missing. Gives the uppermost one that it has made. */
+async function makeFolders(files: RemoteFiles, path: string): Promise<string> {
   const above = posix.dirname(path);
-  if (!(await files.find(above))) await makeFolders(files, above);
+  const top = (await files.find(above)) ? path : await makeFolders(files, above);
   await requireRealPath(files, path);
   await files.makeDirectory(path);
+  return top;
 }
 
 /**

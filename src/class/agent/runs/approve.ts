@@ -35,12 +35,12 @@ export async function decideCall(
         requireWaiting(runId);
         throw error;
       });
-    const call = approved ? await freeze() : undefined;
+    const asked = approved ? await freeze() : undefined;
     await untilWritable();
     const decide = () => {
       // The run may have been stopped meanwhile.
       const run = requireWaiting(runId);
-      agentStore().decideToolCall(runId, callId, { ...decision, call });
+      agentStore().decideToolCall(runId, callId, { ...decision, ...asked });
       return { run };
     };
     try {

@@ -1,5 +1,6 @@
 import { say } from '../../../common/say';
 import { openThisMachine } from '../machine/this_machine';
+import { agentStore } from '../records/agent_store';
 import { agentRuns } from './runs';
 
 interface LocalRevocation {
@@ -18,6 +19,7 @@ export async function revokeLocalExecutions(signal: AbortSignal): Promise<LocalR
   const authorizationEpoch = registry.advanceAuthorizationEpoch(signal);
   const { runIds: affectedRunIds, stopped } = contexts.revokeExecutions();
   stopped.catch((error) => console.error('本机 Agent 撤销后清理未确认完成。', error));
+  agentStore().revokeGrantsHere();
   for (const runId of affectedRunIds) agentRuns().stop(runId, say('AGENT_REVOKED'));
   return { authorizationEpoch, affectedRunIds };
 }

@@ -5,11 +5,13 @@ import { isPlainRecord } from '../../../rules/records';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentApprovalDTO } from '../../../types/agent_contract';
 import type { AgentModelToolCall, AskedToolCall } from '../../../types/agent_message';
-import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
+import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { parseJson } from '../../parse_json';
-import { baselineAgentPolicy } from '../loop/calls/policy_engine';
+import { readPlace } from '../../place';
+import { baselineAgentPolicy, markOn } from '../loop/calls/policy_engine';
 import { wholeArguments } from '../loop/calls/prepare';
+import { homeHere, tellArea } from '../policy/changed_areas';
 import type { FrozenCall } from '../policy/frozen_call';
 import { grantScopesOf } from '../policy/guard';
 import { isLocalTarget } from '../policy/local_target';
@@ -22,7 +24,7 @@ import type { AgentApprovalRow } from '../records/approval_store';
 import { toAgentApprovalDTO } from '../records/page_records';
 import type { AgentToolCallRow } from '../records/tool_call_store';
 import { AgentRefusal } from '../refusal';
-import { freezeServerCall } from '../resources/saved_connections';
+import { freezeServerCall, machineOf } from '../resources/saved_connections';
 import { createBuiltinAgentTools } from '../tools/catalogue';
 import type { AgentToolRegistry } from '../tools/registry';
 import { prepareAskedCall, showLocalCall } from './local_approval';
@@ -42,6 +44,12 @@ async function readWaitingCall(runId: string): Promise<WaitingCall | undefined> 
   return call && (exact || isWhole(call)) ? { call, boundResources } : undefined;
 }
 
+interface AgreedCall {
+  call: FrozenCall;
+  /** The marks of the areas in which the yes allows all changes. */
+  areas?: string[];
+}
+
 /**
  * Freezes the call that waits, as the person's yes is to exactly that. Throws if exactly what they were asked
  * about can't be done any more.
@@ -51,7 +59,7 @@ export async function freezeAskedCall(
   runId: string,
   callId: string,
   scope: unknown,
-): Promise<FrozenCall> {
+): Promise<AgreedCall> {
   const row = agentStore().getToolCall(runId, callId);
   if (!row) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_CALL_GONE'));
   const tool = createBuiltinAgentTools().get(row.toolName);
@@ -65,12 +73,20 @@ export async function freezeAskedCall(
     target && isLocalTarget(target)
       ? await prepareAskedCall(context, row, target, tool)
       : await freezeAsAsked(row);
+  const areas = scope === 'tool_run' ? areasToOpen(row) : [];
+  if (areas.length > 0) return { call, areas: areas.map((area) => markOn(target, area)) };
   const { risk, approvalScopes, localExecutionClass } = tool;
   assertAgentGrantScope(risk, scope, row.toolName, call.arguments, localExecutionClass, approvalScopes);
   const allowed = grantScopesOf(tool, call.arguments, circumstancesOf(runId));
   if (allowed && !allowed.some((one) => one === scope))
     throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_SCOPE_REFUSED'));
-  return call;
+  return { call };
+}
+
+/** After a restart, and once the mode is stricter, a yes is only to the call itself. */
+function areasToOpen({ runId, callId }: Pick<AgentToolCallRow, 'runId' | 'callId'>): string[] {
+  const waiting = agentRuns().checkpoints.get(runId)?.pendingToolCall;
+  return waiting?.id === callId && circumstancesOf(runId).mode === 'auto' ? (waiting.areas ?? []) : [];
 }
 
 async function freezeAsAsked(row: AgentToolCallRow): Promise<FrozenCall> {
@@ -105,6 +121,24 @@ function exactArguments(
 
 /** A question as the page shows it. The list of scopes is empty if nothing but a no is possible. */
 export function toShownApproval(row: AgentApprovalRow, tools: AgentToolRegistry): AgentApprovalDTO {
+  const shown = showCall(row, tools);
+  const areas = row.status === 'pending' ? areasToOpen({ ...row, callId: row.toolCallId }) : [];
+  const isOffered = areas.length > 0 && shown.allowedGrantScopes?.length !== 0;
+  if (!isOffered) return shown;
+  const told = areas.map((area) => tellArea(area, homeOf(shown.targetRef)));
+  return { ...shown, allowedGrantScopes: ['tool_run', 'once'], areas: told };
+}
+
+/** The home folder where a call works, if that can be told without looking. */
+function homeOf(target: AgentResourceRef | null): string | undefined {
+  if (target?.kind === 'local') return homeHere();
+  const machine = target?.kind === 'terminal' ? machineOf('terminal', target.connectionId) : undefined;
+  if (!machine) return undefined;
+  const { user } = readPlace(machine);
+  return user === 'root' ? '/root' : `/home/${user}`;
+}
+
+function showCall(row: AgentApprovalRow, tools: AgentToolRegistry): AgentApprovalDTO {
   const tool = tools.get(row.toolName);
   const target = parseOptionalStoredAgentResourceRef(row.targetRef, row.terminalId);
   if (target && isLocalTarget(target))

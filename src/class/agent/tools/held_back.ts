@@ -1,5 +1,4 @@
 import { holdBackPrograms } from '../policy/programs';
-import { refuseNameOfPart } from './server/part_names';
 import { refusePublicPlace, refuseShownSecrets } from './server/shown_folders';
 import type { AgentToolContext } from './tool';
 
@@ -14,8 +13,6 @@ interface Arrival {
    * Absent for a text that the model writes.
    */
   from?: string | undefined;
-  /** Whether the task has made this file itself, and nobody can have used it yet. */
-  isDraft?: boolean;
 }
 
 /**
@@ -25,12 +22,11 @@ interface Arrival {
  */
 export async function holdBackHarm(
   context: AgentToolContext,
-  { path, text, before, from, isDraft = false }: Arrival,
+  { path, text, before, from }: Arrival,
 ): Promise<void> {
   if (!context.isUnasked) return;
-  if (text !== undefined) holdBackPrograms(path, text, before, isDraft);
+  if (text !== undefined) holdBackPrograms(path, text, before);
   if (context.targetRef?.kind !== 'terminal') return;
   if (text !== undefined) await refuseShownSecrets(context, path, text, before);
-  if (before === undefined) await refuseNameOfPart(context, path, from);
   if (from !== undefined) await refusePublicPlace(context, from, path);
 }

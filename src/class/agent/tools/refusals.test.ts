@@ -39,7 +39,7 @@ test('whoever reads the program in English is refused in English, by every tool,
 
 test('a call that was held back is known again after the language has changed', () => {
   speak('en-US');
-  const { message } = heldBack('AGENT_IS_SCRIPT');
+  const { message } = heldBack('AGENT_GRAVE_LINE');
   speak('zh-CN');
-  expect([message, heldBack('AGENT_IS_SCRIPT').message].map(wasHeldBack)).toEqual([true, true]);
+  expect([message, heldBack('AGENT_GRAVE_LINE').message].map(wasHeldBack)).toEqual([true, true]);
 });

@@ -38,8 +38,11 @@ describe('on a host', () => {
 
   test('folders are made, renamed and listed, and rights are set', async () => {
     const call = (tool: typeof fileListTool, args: object) => callTool(tool, { ...args }, [host]);
-    const folder = join(server.home, 'many');
-    expect(await call(fileMkdirTool, { path: folder })).toEqual({ ok: true });
+    const folder = join(server.home, 'so', 'many');
+    expect(await call(fileMkdirTool, { path: folder })).toEqual({
+      ok: true,
+      data: { path: folder, made: join(server.home, 'so') },
+    });
     for (let number = 0; number <= 500; number++) writeFileSync(join(folder, `${number}`), '');
     const listed = await call(fileListTool, { path: folder });
     const entry = expect.stringMatching(/^-rw-r--r-- 1 \S+ \S+ 0 \w+ \d+ \S+ \d+$/);
@@ -104,12 +107,8 @@ test('nobody is kept out of their home unasked, wherever it lies', async () => {
   await files.stop();
 });
 
-test("unasked, nothing becomes a server's settings or a part of a program by its new name", async () => {
+test("unasked, nothing that does harm becomes a server's settings by its new name", async () => {
   const files = await ServerFiles.start();
-  files.makeFolder('app');
-  files.makeFolder('notes');
-  files.makeFolder('package');
-  files.make('package/__init__.py');
   files.make('harm.txt', 'load_module /tmp/x.so;\n');
   files.make('page.txt', 'worker_processes 1;\n');
   const move = async (oldName: string, newName: string) => {
@@ -117,8 +116,7 @@ test("unasked, nothing becomes a server's settings or a part of a program by its
     return (await files.call(fileRenameTool, args, { isUnasked: true })).ok;
   };
   await expect(move('harm.txt', 'harm.conf')).rejects.toThrow('尚未更改');
-  await expect(move('package', 'app/json')).rejects.toThrow('尚未更改');
-  expect([await move('page.txt', 'page.conf'), await move('notes', 'app/json')]).toEqual([true, true]);
+  expect(await move('page.txt', 'page.conf')).toBe(true);
   await files.stop();
 });
 

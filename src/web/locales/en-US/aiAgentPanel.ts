@@ -234,7 +234,7 @@ export default {
         'Looks at states and reads files of this computer; no files or logs of servers, no web pages, no changes',
       confirm:
         'Looks at states and reads files of this computer without asking; asks before it reads files or logs of servers or web pages, and before any change',
-      auto: 'Reads and writes files, starts and stops services and installs packages without asking; still asks before it deletes, runs a command, changes a program or reads passwords',
+      auto: 'Reads files, starts and stops services and installs packages without asking. Asks once for each folder that it changes: whatever it writes there later may be run or published. Asks each time before it deletes, runs a command or reads passwords',
       full_access: 'Never asks, not even before it deletes or runs commands',
     },
   },
@@ -354,6 +354,9 @@ export default {
     thisRun: 'This tool, in this task',
     rootChanges: 'All root changes in this task',
     rootForTask: 'Nothing that this task changes as root on this server is asked about any more',
+    areaChanges: 'All changes in {areas}',
+    areaRuns:
+      'For an hour, this conversation changes files there without asking. Programs there may run what is changed.',
     destructiveOnce: 'This can only be allowed one call at a time',
     deny: 'Deny',
   },

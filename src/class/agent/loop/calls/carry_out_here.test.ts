@@ -170,7 +170,7 @@ test('an allowance that ends while the call is claimed stops it', async () => {
   offer(async () => ({ ok: true }), change);
   const evaluate = vi.fn().mockReturnValueOnce('allow').mockReturnValue('ask');
   const runId = start();
-  await agent.launch(runId, { localExecution: machine }, { policy: { evaluate } });
+  await agent.launch(runId, { localExecution: machine }, { policy: { evaluate, areasToOpen: () => [] } });
   expect(agent.store.listToolCalls(runId)).toMatchObject([
     { status: 'failed', error: 'LOCAL_AGENT_PERMISSION_DENIED' },
   ]);

@@ -12,6 +12,7 @@ import {
 import { requireHandle } from '../../../../common/common';
 import { Refusal } from '../../../../common/errors';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
+import { markOfArea } from '../../policy/changed_areas';
 import { NoRoot } from '../../resources/no_root';
 import { schemaOf } from '../../tools/schema';
 import { SUDO_REFUSES } from '../../tools/server/server_facts';
@@ -269,13 +270,13 @@ test('what a call would act on is looked at right before the question, and a yes
   const look: AgentTool['look'] = async ({ unaskedChanges }) => {
     looks.push(unaskedChanges);
     if (found === 'gone') throw new Refusal('nothing there');
-    return { sha256: found, files: [{ path: '/a', before: `${looks.length}` }] };
+    return { sha256: found, files: [{ path: '/tmp/a', before: `${looks.length}` }] };
   };
   const parameters = schemaOf({ path: { type: 'string' } });
   const definition = { name: 'work', description: '', parameters };
   offer('work', { ...onHosts, risk: 'write', look, definition, paths: { path: 'write' } });
   const calls = (...args: object[]) => ({ toolCalls: args.map((one) => ({ name: 'work', arguments: one })) });
-  const args = { path: '/a' };
+  const args = { path: '/tmp/a' };
   agent.script.push(calls({ ...args, found: { sha256: 'one' } }), calls(args));
   const runId = agent.start();
   expect(await agent.launch(runId)).toMatchObject({ status: 'waiting_approval' });
@@ -311,7 +312,7 @@ test('a command is shown with what earlier tasks have changed unasked, until the
   const sha256 = 'b5bb9d8014a0f9b1d61e21e796d78dccdf1352f23cd32812f4850b878ae4944c';
   const look: AgentTool['look'] = async ({ unaskedChanges }) => {
     changes.push(...unaskedChanges);
-    return { changed: [{ path: '/srv/tool', sha256 }] };
+    return { changed: [{ path: '/tmp/tool', sha256 }] };
   };
   const command: Partial<AgentTool> = { ...onHosts, requiredCapabilities: ['command.exec'] };
   offer('exec', { ...command, risk: 'destructive', approvalScopes: ['once'], look });
@@ -323,18 +324,18 @@ test('a command is shown with what earlier tasks have changed unasked, until the
     decide(runId, true);
     await agent.launch(runId);
   };
-  await run('write', { path: '/srv/tool' });
+  await run('write', { path: '/tmp/tool' });
   await run('exec', {});
   await run('exec', {});
   expect(changes).toMatchObject([
-    { path: '/srv/tool', seen: [] },
-    { path: '/srv/tool', seen: [sha256] },
+    { path: '/tmp/tool', seen: [] },
+    { path: '/tmp/tool', seen: [sha256] },
   ]);
 });
 
 test.each([
-  ['a command', 'exec', {}, ['/srv/app/run', '/srv/notes', '/srv/app']],
-  ['a move', 'move', { oldPath: '/srv/app', newPath: '/srv/live' }, ['/srv/app/run', '/srv/app']],
+  ['a command', 'exec', {}, ['/srv/a/app/run', '/srv/a/notes', '/srv/a/app']],
+  ['a move', 'move', { oldPath: '/srv/a/app', newPath: '/srv/a/live' }, ['/srv/a/app/run', '/srv/a/app']],
 ])('what %s may have run is shown where it lies by now', async (_, last, args, shown) => {
   const offerChange = (name: string, paths: AgentTool['paths'], asking: Partial<AgentTool> = {}) => {
     const properties = Object.keys(paths).map((argument) => [argument, { type: 'string' }]);
@@ -353,13 +354,21 @@ test.each([
   offerChange('move', moving, asking);
   offerChange('exec', {}, { ...asking, requiredCapabilities: ['command.exec'] });
   const toolCalls = [
-    { name: 'write', arguments: { path: '/srv/new/run' } },
-    { name: 'write', arguments: { path: '/srv/notes' } },
-    { name: 'rename', arguments: { oldPath: '/srv/new', newPath: '/srv/app' } },
+    { name: 'write', arguments: { path: '/srv/a/seen' } },
+    { name: 'write', arguments: { path: '/srv/a/new/run' } },
+    { name: 'write', arguments: { path: '/srv/a/notes' } },
+    { name: 'rename', arguments: { oldPath: '/srv/a/new', newPath: '/srv/a/app' } },
     { name: last, arguments: args },
   ];
   agent.script.push({ toolCalls });
-  await agent.launch(agent.start({ permissionMode: 'auto' }));
+  const runId = agent.start({ permissionMode: 'auto' });
+  const first = await agent.launch(runId);
+  if (first.status !== 'waiting_approval') throw new Error(first.status);
+  // The first change of the folder is shown, and the yes is to all that follow.
+  expect(first.pendingToolCall).toMatchObject({ areas: ['/srv/a'] });
+  const areas = [markOfArea('/srv/a')];
+  agent.store.decideToolCall(runId, first.pendingToolCall.id, { approved: true, scope: 'tool_run', areas });
+  expect(await agent.launch(runId)).toMatchObject({ pendingToolCall: { name: last } });
   expect(paths).toEqual(shown);
 });
 

@@ -186,7 +186,9 @@ async function waitForPerson(
   remaining: readonly AgentModelToolCall[],
 ): Promise<AgentModelToolCall> {
   const { call, tool } = prepared;
-  run.checkpoint.pendingToolCall = call;
+  const areas = run.dependencies.policy.areasToOpen(prepared);
+  const asked = areas.length > 0 ? { ...call, areas } : call;
+  run.checkpoint.pendingToolCall = asked;
   run.checkpoint.remainingToolCalls = [...remaining];
   await run.saveCheckpoint();
   run.transition('waiting_approval', {
@@ -196,7 +198,7 @@ async function waitForPerson(
     arguments: summaryOf(prepared),
     risk: tool.risk,
   });
-  return call;
+  return asked;
 }
 
 function summaryOf({ call, arguments: args, localCall }: PreparedCall): Record<string, unknown> {

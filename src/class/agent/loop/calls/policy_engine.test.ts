@@ -8,7 +8,7 @@ import { hashAgentPermissionArguments } from '../../policy/tool_permissions';
 import { agentDatabase } from '../../records/database';
 import { AgentEventStore } from '../../records/event_store';
 import type { NewAgentToolCall } from '../../records/tool_call_store';
-import { type AgentPolicy, baselineAgentPolicy, DatabaseAgentPolicyEngine } from './policy_engine';
+import { type AgentPolicy, baselineAgentPolicy, DatabaseAgentPolicyEngine, markOn } from './policy_engine';
 
 type DecidedCall = Parameters<AgentPolicy['evaluate']>[0];
 type PolicyTool = DecidedCall['tool'];
@@ -122,55 +122,89 @@ test('whatever puts a file in the place of another one is asked about each time,
     evaluate(upload, place, { permissionMode }),
   );
   expect(decisions).toEqual(['deny', 'ask', 'ask', 'allow']);
-  expect(evaluate(upload, { path: '/srv/new' }, { permissionMode: 'auto' })).toBe('allow');
+  expect(evaluate(upload, { path: '/tmp/new' }, { permissionMode: 'auto' })).toBe('allow');
 });
 
-test('in "auto", what takes the place of something that was moved away is asked about as if it had replaced it', () => {
-  const moved = {
-    toolName: 'file_rename',
-    toolVersion: '1',
-    risk: 'write',
-    approval: 'not_required',
-  } as const;
-  const args = { oldPath: '/opt/jobs', newPath: '/opt/old' };
-  store.createToolCall({ runId, callId: 'move', ...moved, arguments: args, targetRef: terminal('web') });
-  const write = tool('file_write_atomic', 'write', { paths: { path: 'write' } });
-  const next = store.createRun({ conversationId: 'talk', task: '', terminalId: 'web' }).id;
-  const decide = (path: string) => evaluate(write, { path }, { permissionMode: 'auto', runId: next });
-  expect(['/opt/jobs/clean', '/opt/jobs', '/opt/jobs2/clean'].map(decide)).toEqual(['ask', 'ask', 'allow']);
+/** Notes a call that was carried out while nobody was asked. */
+function carryOut(toolName: string, args: object, fields: Partial<NewAgentToolCall> = {}, data?: object) {
+  const row = store.createToolCall({
+    ...{ runId, callId: `call ${++calls}`, toolName, toolVersion: '1', targetRef: terminal('web') },
+    ...{ arguments: { ...args }, risk: 'write', approval: 'not_required' },
+    ...fields,
+  });
+  store.updateToolCall(row.id, { status: 'completed', output: { ok: true, data } });
+}
+
+const changing = { paths: { path: 'write' } } as const;
+const write = tool('file_write_atomic', 'write', changing);
+const inAuto = (path: string, changes: Partial<DecidedCall> = {}) =>
+  evaluate(write, { path, expectedSha256: '0' }, { permissionMode: 'auto', ...changes });
+
+/** Allows all changes in an area, as the card of the first one does. */
+function open(area: string, fields: Partial<NewAgentToolCall> = {}) {
+  const row = store.createToolCall({
+    ...{ runId, callId: `call ${++calls}`, toolName: 'file_write_atomic', toolVersion: '1', risk: 'write' },
+    ...{ arguments: {}, approval: 'pending', targetRef: terminal('web'), ...fields },
+  });
+  const areas = [markOn(fields.targetRef ?? terminal('web'), area)];
+  store.decideToolCall(row.runId, row.callId, { approved: true, scope: 'tool_run', areas });
+}
+
+test('in "auto", a yes to an area is to all changes there, in this conversation and on this server', () => {
+  expect(inAuto('/srv/shop/a')).toBe('ask');
+  open('/srv/shop');
+  const patch = tool('file_patch_atomic', 'write', changing);
+  expect(evaluate(patch, { path: '/srv/shop/b' }, { permissionMode: 'auto' })).toBe('allow');
+  expect(['/srv/shop/a', '/srv/shop2/a', '/srv/shop/../a/b'].map((path) => inAuto(path))).toEqual([
+    'allow',
+    'ask',
+    'ask',
+  ]);
+  // Hidden files ask each time.
+  expect(inAuto('/srv/shop/.env')).toBe('ask');
+  expect(inAuto('/srv/shop/a', { permissionMode: 'confirm' })).toBe('ask');
+  expect(inAuto('/srv/shop/a', { targetRef: terminal('other') })).toBe('ask');
+  const next = store.createRun({ conversationId: 'talk', task: '' }).id;
+  const other = store.createRun({ conversationId: 'other talk', task: '' }).id;
+  expect([next, other].map((id) => inAuto('/srv/shop/a', { runId: id }))).toEqual(['allow', 'ask']);
+  agentDatabase().$client.exec("UPDATE agent_permission_grants SET expires_at = '2020-01-01T00:00:00.000Z'");
+  expect(inAuto('/srv/shop/a')).toBe('ask');
 });
 
-test('in "auto", a program that the run has made itself is written on unasked, until something may have started it', () => {
-  const changing = { paths: { path: 'write' } } as const;
-  const [write, patch] = ['file_write_atomic', 'file_patch_atomic'].map((name) =>
-    tool(name, 'write', changing),
-  ) as [PolicyTool, PolicyTool];
-  const carryOut = (toolName: string, args: object, fields: Partial<NewAgentToolCall> = {}) => {
-    const asked = {
-      runId,
-      callId: `call ${++calls}`,
-      toolName,
-      toolVersion: '1',
-      targetRef: terminal('web'),
-    };
-    const row = store.createToolCall({
-      ...{ ...asked, arguments: { ...args }, risk: 'write', approval: 'not_required' },
-      ...fields,
-    });
-    store.updateToolCall(row.id, { status: 'completed' });
-  };
-  const decide = (path: string, changes: Partial<DecidedCall> = {}) =>
-    evaluate(patch, { path, operations: [] }, { permissionMode: 'auto', ...changes });
-  expect(evaluate(write, { path: '/srv/a.py', content: '' }, { permissionMode: 'auto' })).toBe('allow');
-  carryOut('file_write_atomic', { path: '/srv/a.py', content: '' });
-  carryOut('file_write_atomic', { path: '/srv/old.py', content: '', expectedSha256: '0' });
-  carryOut('file_read', { path: '/srv/a.py' }, { risk: 'controlled' });
-  carryOut('file_mkdir', { path: '/srv/new' });
-  const paths = ['/srv/a.py', '/srv/new/tests/conftest.py', '/srv/new.py', '/srv/old.py'];
-  expect(paths.map((path) => decide(path))).toEqual(['allow', 'allow', 'ask', 'ask']);
-  expect(decide('/srv/a.py', { targetRef: terminal('database') })).toBe('ask');
-  carryOut('ssh_service_action', { service: 'shop', action: 'restart' });
-  expect(decide('/srv/a.py')).toBe('ask');
+test('a move to another area needs a yes to both', () => {
+  const move = tool('file_rename', 'write', { paths: { oldPath: 'move', newPath: 'replace' } });
+  const args = { oldPath: '/srv/shop/a', newPath: '/opt/jobs/a' };
+  const decide = () => evaluate(move, args, { permissionMode: 'auto' });
+  open('/srv/shop');
+  expect(decide()).toBe('ask');
+  open('/opt/jobs');
+  expect(decide()).toBe('allow');
+});
+
+test('after a no, a yes to an area counts only if it came later', () => {
+  open('/srv/shop');
+  const { callId } = store.createToolCall({
+    ...{ runId, callId: 'refused', toolName: 'terminal_exec', toolVersion: '1', risk: 'destructive' },
+    ...{ arguments: {}, approval: 'pending' },
+  });
+  store.decideToolCall(runId, callId, { approved: false });
+  expect(inAuto('/srv/shop/a')).toBe('ask');
+  open('/srv/shop');
+  expect(['/srv/shop/a', '/srv/blog/a'].map((path) => inAuto(path))).toEqual(['allow', 'ask']);
+});
+
+test('in "auto", what the run has made itself is written on unasked, until something may have started it', () => {
+  carryOut('file_mkdir', { path: '/srv/new/src' }, {}, { made: '/srv/new' });
+  carryOut('file_mkdir', { path: '/srv/old/hooks' });
+  carryOut('file_mkdir', { path: '/var/www/new' });
+  carryOut('file_write_atomic', { path: '/tmp/a.py' });
+  carryOut('file_read', { path: '/tmp/a.py' }, { risk: 'controlled' });
+  // Any visitor can start what is new on a web site.
+  const paths = ['/srv/new/makefile', '/tmp/a.py', '/srv/old/hooks/post-receive', '/var/www/new/a.php'];
+  expect(paths.map((path) => inAuto(path))).toEqual(['allow', 'allow', 'ask', 'ask']);
+  expect(inAuto('/srv/new/a', { targetRef: terminal('database') })).toBe('ask');
+  carryOut('ssh_service_action', { service: 'shop', action: 'restart' }, { targetRef: terminal('other') });
+  expect(inAuto('/srv/new/a')).toBe('ask');
 });
 
 test('an approval ends in time, and is noted as ended', () => {

@@ -5,13 +5,13 @@
 import { type AgentPolicyDecision, isChanging } from '../../../../rules/agent_permissions';
 import type { AgentPermissionMode } from '../../../../rules/permission_modes';
 import { isPlainRecord } from '../../../../rules/records';
+import type { AgentResourceRef } from '../../../../types/agent_resource';
 import { parseJson } from '../../../parse_json';
+import { areasChangedBy, markOfArea } from '../../policy/changed_areas';
 import { guardCall } from '../../policy/guard';
 import { decideByLocalClass } from '../../policy/local_permissions';
-import { isWithin, pathKey } from '../../policy/own_folders';
-import { mayBeRun } from '../../policy/program_files';
 import { wasHeldBack } from '../../policy/programs';
-import { isServed } from '../../policy/published_files';
+import { isServed, isSite } from '../../policy/published_files';
 import { agentResourceRefKey, parseOptionalStoredAgentResourceRef } from '../../policy/resource_refs';
 import {
   agentToolRequiresExactArguments,
@@ -20,7 +20,8 @@ import {
   ROOT_CHANGES,
 } from '../../policy/tool_permissions';
 import { AgentApprovalStore, type AgentPermissionGrantRow } from '../../records/approval_store';
-import type { AgentTool, PathUse } from '../../tools/tool';
+import { machineOf } from '../../resources/saved_connections';
+import type { AgentTool } from '../../tools/tool';
 import type { PreparedCall } from './prepared_call';
 
 /** The parts of a call on which a decision rests. */
@@ -41,6 +42,11 @@ type DecidedTool = Pick<
 
 export interface AgentPolicy {
   evaluate(call: DecidedCall): AgentPolicyDecision;
+  /**
+   * The areas in which a yes to the call can allow all changes. None if the person is asked about it for another
+   * reason, too.
+   */
+  areasToOpen(call: DecidedCall): string[];
 }
 
 /** Decides only by the permission mode and by what the tool can do at worst. */
@@ -64,21 +70,44 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
   constructor(private readonly approvals = new AgentApprovalStore()) {}
 
   evaluate(call: DecidedCall): AgentPolicyDecision {
-    const { runId, tool, targetRef, arguments: args } = call;
-    const isDraft = tool.risk === 'write' && this.approvals.isDraft(runId, targetRef, args.path);
-    const guarded = guardCall({ ...call, isDraft });
+    const guarded = this.guard(call);
     const decision = baselineAgentPolicy(call.tool, call.permissionMode);
     if (guarded === 'deny' || decision === 'deny') return 'deny';
     if (call.permissionMode === 'full_access') return decision;
-    if (
-      guarded === 'ask' ||
-      this.asksForRoot(call) ||
-      this.changesHeldBackFile(call) ||
-      this.replacesMoved(call)
-    )
-      return 'ask';
-    const asks = decision === 'ask' || this.isDoubted(call);
+    if (guarded === 'ask' || this.asksForRoot(call) || this.changesHeldBackFile(call)) return 'ask';
+    const areas = areasAskedAbout(call);
+    const closed = areas.filter((area) => area === undefined || !this.isOpen(call, area));
+    if (closed.some((area) => area === undefined || !this.isOwnDraft(call, area))) return 'ask';
+    const isAgreed =
+      isRootChange(call.tool.risk, call.arguments) || (areas.length > 0 && closed.length === 0);
+    const asks = decision === 'ask' || (!isAgreed && this.isDoubted(call));
     return asks && !this.isGranted(call) ? 'ask' : 'allow';
+  }
+
+  areasToOpen(call: DecidedCall): string[] {
+    const areas = areasAskedAbout(call).flatMap((area) => area ?? []);
+    const isWhole = areas.length === areasAskedAbout(call).length;
+    return isWhole && !this.guard(call) && !this.changesHeldBackFile(call) ? areas : [];
+  }
+
+  /** A script of this machine that the run has only just made can be changed like any text. */
+  private guard(call: DecidedCall): 'deny' | 'ask' | undefined {
+    const { runId, targetRef, changesProgram, arguments: args } = call;
+    const isOld = changesProgram && !this.approvals.isDraft(runId, targetRef, String(args.path));
+    return guardCall({ ...call, changesProgram: isOld });
+  }
+
+  /** Whether the person has allowed all changes in an area, in this task or an earlier one of the conversation. */
+  private isOpen(call: DecidedCall, area: string): boolean {
+    const mark = markOn(call.targetRef, area);
+    const isOfArea = (grant: AgentPermissionGrantRow) =>
+      grant.argumentHash === mark && coversTarget(grant, call);
+    return this.holds(this.approvals.listGrantsOfConversation(call.runId), isOfArea);
+  }
+
+  /** Whether nothing can have started what the run has made there. On a web site, any visitor may have. */
+  private isOwnDraft({ runId, targetRef }: DecidedCall, area: string): boolean {
+    return !isSite(targetRef) && !isServed(`${area}/`) && this.approvals.isDraft(runId, targetRef, area);
   }
 
   /**
@@ -89,7 +118,10 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     const { runId, tool, targetRef, arguments: args } = call;
     if (args.asRoot !== true) return false;
     if (isRootChange(tool.risk, args))
-      return !this.holds(call, (grant) => grant.argumentHash === ROOT_CHANGES && coversTarget(grant, call));
+      return !this.holds(
+        this.approvals.listPermissionGrants(runId),
+        (grant) => grant.argumentHash === ROOT_CHANGES && coversTarget(grant, call),
+      );
     if (tool.risk === 'destructive') return true;
     const target = targetRef ? JSON.stringify(targetRef) : '';
     const isRoot = (stored: string) => {
@@ -116,21 +148,6 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
   }
 
   /**
-   * Whether the call puts a program where another one was moved away. That changes the program, and whoever
-   * runs it knows nothing of it. In web sites each page that is run is asked about by itself.
-   */
-  private replacesMoved({ runId, tool, arguments: args }: DecidedCall): boolean {
-    if (tool.localExecutionClass) return false;
-    const made = Object.entries(tool.paths)
-      .filter(([, use]) => MAKING.includes(use))
-      .map(([name]) => String(args[name]))
-      .filter((path) => mayBeRun(path) && !isServed(path));
-    if (made.length === 0) return false;
-    const moved = this.approvals.listMovedPaths(runId, 'file_rename');
-    return moved.some((old) => made.some((path) => isWithin(pathKey(path), pathKey(old))));
-  }
-
-  /**
    * Once the person has refused a call, they are asked about every change: otherwise the model could do the
    * same by another tool, and they would hear of it only afterwards.
    */
@@ -141,12 +158,14 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
   }
 
   private isGranted(call: DecidedCall): boolean {
-    return this.holds(call, (grant) => coversCall(grant, call));
+    return this.holds(this.approvals.listPermissionGrants(call.runId), (grant) => coversCall(grant, call));
   }
 
-  private holds({ runId }: DecidedCall, covers: (grant: AgentPermissionGrantRow) => boolean): boolean {
-    return this.approvals
-      .listPermissionGrants(runId)
+  private holds(
+    grants: readonly AgentPermissionGrantRow[],
+    covers: (grant: AgentPermissionGrantRow) => boolean,
+  ): boolean {
+    return grants
       .filter((grant) => grant.status === 'active' && covers(grant))
       .some(({ id, expiresAt }) => {
         if (expiresAt === '' || Date.parse(expiresAt) > Date.now()) return true;
@@ -156,11 +175,15 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
   }
 }
 
-/**
- * The uses that put a file at a path. An empty folder harms nobody, and each file that comes into it is
- * looked at by itself.
- */
-const MAKING: readonly PathUse[] = ['write', 'replace'];
+/** What a call changes as root has a question of its own, and the other modes ask about each change. */
+const areasAskedAbout = (call: DecidedCall): (string | undefined)[] =>
+  call.permissionMode === 'auto' && call.arguments.asRoot !== true ? areasChangedBy(call) : [];
+
+/** Stands for an area of the machine to which the target leads now. */
+export function markOn(targetRef: AgentResourceRef | undefined, area: string): string {
+  if (targetRef?.kind !== 'terminal' && targetRef?.kind !== 'ftp') return markOfArea(area);
+  return markOfArea(area, machineOf(targetRef.kind, targetRef.connectionId));
+}
 
 const changedPath = (args: unknown) =>
   isPlainRecord(args) ? (args.path ?? args.destinationPath ?? args.newPath) : undefined;

@@ -254,35 +254,6 @@ test('unasked, a new text keeps the lines with programs that stand there, and br
   expect(await write(`${old}LogLevel warn\n`)).toMatchObject({ ok: true });
 });
 
-test('unasked, no file is changed that may be run, but for the pages of a web site', async () => {
-  server.makeFolder('public');
-  const write = async (name: string, mode: number) => {
-    const args = { path: server.make(name, OLD, mode), expectedSha256: sha256(OLD), content: NEW };
-    return (await server.call(fileWriteAtomicTool, args, { isUnasked: true })).ok;
-  };
-  await expect(write('backup.job', 0o755)).rejects.toThrow('此文件是会被运行的脚本');
-  expect([await write('notes.txt', 0o644), await write('public/index.html', 0o755)]).toEqual([true, true]);
-  await expect(write('public/tool', 0o755)).rejects.toThrow('尚未更改');
-});
-
-test('unasked, no new file is made that a script there would take for a part of its own', async () => {
-  server.make('report.py', 'import json, utils');
-  server.make('utils.py');
-  server.make('config.json');
-  server.makeFolder('utils');
-  const create = async (name: string) =>
-    (
-      await server.call(
-        fileWriteAtomicTool,
-        { path: server.path(name), content: 'import os' },
-        { isUnasked: true },
-      )
-    ).ok;
-  for (const name of ['json.py', 'utils/__init__.py', 'config.js'])
-    await expect(create(name), name).rejects.toThrow('尚未更改');
-  expect([await create('sums.py'), await create('server.js')]).toEqual([true, true]);
-});
-
 test('unasked, no web server is made to show a folder that holds what is secret', async () => {
   server.makeFolder('shop');
   server.makeFolder('shop/pages');

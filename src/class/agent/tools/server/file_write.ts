@@ -3,10 +3,8 @@ import { messageOf, Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { encodeAtOnce } from '../../../storage/encoded_text';
-import { heldBack } from '../../policy/programs';
 import { holdsRedactionMark } from '../../policy/redaction';
 import { AgentFileChangeStore } from '../../records/file_changes';
-import { AgentToolCallStore } from '../../records/tool_call_store';
 import { tellingWords } from '../../resources/file_text';
 import type { AgentCommandResult } from '../../resources/operations';
 import { machineOf } from '../../resources/saved_connections';
@@ -17,12 +15,10 @@ import type { AgentToolContext } from '../tool';
 import { VALIDATORS } from './config_checks';
 import {
   buildAtomicFileWriteCommand,
-  IS_PROGRAM,
   MAKE_BACKUP_FOLDER,
   NO_FILE,
   newFileScript,
   parseAtomicWriteOutput,
-  refusePrograms,
   SSH_FILE_WRITE_MAX_BYTES,
   secretRefusal,
 } from './file_write_script';
@@ -108,14 +104,11 @@ export async function replaceFile(
 ): Promise<AgentToolResult> {
   const written = buildAtomicFileWriteCommand(path, expectedSha256, content, validator, encoding);
   const { change, commandFor } = written;
-  const { isUnasked = false, runId, targetRef } = context;
-  const isDraft = isUnasked && new AgentToolCallStore().isDraft(runId, targetRef, change.path);
   // Once the model knows a secret, its texts count as files from elsewhere.
   const from = context.isExposed ? '/' : undefined;
-  await holdBackHarm(context, { path: change.path, text: String(content), before, from, isDraft });
+  await holdBackHarm(context, { path: change.path, text: String(content), before, from });
   const changeId = newId();
-  const mayBeInUse = isUnasked && !isDraft && change.expectedSha256 !== NO_FILE;
-  const backupFolder = await makeBackupFolder(context, mayBeInUse ? refusePrograms(change.path) : '');
+  const backupFolder = await makeBackupFolder(context);
   const backupPath = `${backupFolder}/${changeId}`;
   const store = new AgentFileChangeStore();
   const place = machineOf('terminal', context.terminalId ?? '');
@@ -155,10 +148,8 @@ export async function replaceFile(
   }
 }
 
-/** `check` becomes the beginning of the script: if it gives up, no folder is made. */
-async function makeBackupFolder(context: AgentToolContext, check: string): Promise<string> {
-  const execution = await executeAgentCommand(context, check + MAKE_BACKUP_FOLDER);
-  if (execution.exitCode === IS_PROGRAM) throw heldBack('AGENT_IS_SCRIPT');
+async function makeBackupFolder(context: AgentToolContext): Promise<string> {
+  const execution = await executeAgentCommand(context, MAKE_BACKUP_FOLDER);
   const failure = failureOf(execution);
   if (failure) throw new Refusal(say('AGENT_NO_BACKUP_PLACE', { reason: failure }));
   return execution.stdout.trimEnd();

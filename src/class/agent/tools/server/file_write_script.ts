@@ -12,7 +12,6 @@ import type { TextEncoding } from '../../../../types/text_encoding';
 import { shellWord } from '../../../server/shell_word';
 import { OLD_TEXTS } from '../../../sftp/tidy_server';
 import { encodeAtOnce } from '../../../storage/encoded_text';
-import { isServed } from '../../policy/published_files';
 import { validateFilePath } from './arguments';
 import { CONFIG_CHECKS, VALIDATORS, WITH_ADMIN_COMMANDS } from './config_checks';
 import { aboutPath, DIGEST, fromBase64, IN_FOLDER, REAL_PATH, TAKE_PLACE } from './server_file';
@@ -35,18 +34,6 @@ umask 077
 mkdir -p "$HOME/${OLD_TEXTS}" && cd "$HOME/${OLD_TEXTS}" && chmod 700 . || exit
 find . -type f -mtime +${BACKUP_DAYS} -exec rm -f {} + 2>/dev/null
 pwd -P`;
-
-/** The script ends with this code, before anything is changed, if the file is a program. */
-export const IS_PROGRAM = 64;
-
-/**
- * A file without `#!` counts as a program if it may be run. In web sites that is often so for all files, so
- * there only names without an extension count, as commands have them.
- */
-export const refusePrograms = (path: string) => `path=${shellWord(path)}
-case $(head -c 2 "$path" 2>/dev/null | tr -d '\\0') in '#!') exit ${IS_PROGRAM} ;; esac
-${isServed(path) && posix.basename(path).includes('.') ? '' : `[ ! -x "$path" ] || exit ${IS_PROGRAM}`}
-`;
 
 export const secretRefusal = () => new Refusal(say('AGENT_MASK_IN_TEXT'));
 
