@@ -200,7 +200,7 @@ test('whoever keeps visitors out of fewer places, or shows them what lies around
   const change = (from: string, to: string) => () =>
     holdBackPrograms('/etc/nginx/shop.conf', closed.replace(from, to), closed);
   expect(change('/b { deny all; }', '/b { }')).toThrow('尚未更改');
-  expect(change('shop/public', 'shop')).toThrow('尚未更改');
+  for (const around of ['shop', 'shop/']) expect(change('shop/public', around)).toThrow('尚未更改');
   expect(change('shop/public', 'blog/public')).not.toThrow();
 });
 
@@ -222,6 +222,8 @@ test.each<[string, boolean, path?: string]>([
   ['set $pages /var/backups;\nroot $pages;', true],
   ['Alias /x \\\n /root', true],
   ['try_files $uri /../../backups/db.sql =404;', true],
+  ['try_files $uri\n/../../backups/db.sql;', true],
+  ['RewriteRule ^a{2}$ /../backups/db.sql [L]', true],
   ['access_log /etc/cron.d/x plain;', true],
   ['CustomLog /var/www/shop/x.php common', true],
   ['log /dev/log local0', false],
@@ -271,3 +273,8 @@ test.each<[string, boolean, path?: string]>([
     write(`${line}\n`);
   },
 );
+
+test('settings of many lines are looked through at once', () => {
+  // A pattern that looks at the rest of the text from each line would take minutes here.
+  holdBackPrograms('/srv/shop/.htaccess', 'RewriteRule ^a$ /b [L]\n'.repeat(50_000));
+});

@@ -41,14 +41,16 @@ const GRAVE_DIRECTIVE = [
   String.raw`\w+_by_lua|perl_(?:set|require|modules)\b|(?:set|add)handler\s+["']?cgi-script|extfilterdefine\s`,
   // Settings that let visitors store files.
   String.raw`dav_methods\s+(?!off)|dav\s+(?:on|filesystem)`,
-  // Settings that lead out of the folder that is shown.
-  String.raw`(?:try_files|rewrite|rewriterule|error_page)\s[^;{}]*/\.\.(?=[/"'\s;])`,
 ].join('|');
+/** A part of a path that leads out of the folder that is shown. */
+const WAY_OUT = /\/\.\.(?=[/"'\s]|$)/;
 const SHOWING = String.raw`(?:(?:root(?:\s+\*)?|documentroot|alias(?:match)?(?:\s+[^\s;]+)?)\s+|server\.document-root\s*=\s*)`;
 const END = String.raw`(?=\s*(?:;|$))`;
 
 const IN_SETTINGS = {
   grave: new RegExp(`${START}((?:${GRAVE_DIRECTIVE}).*)`, 'gim'),
+  /** Settings that say which file is shown for an address. */
+  leading: new RegExp(String.raw`${START}(rewriterule\s.*|(?:try_files|rewrite|error_page)\s[^;{}]*)`, 'gim'),
   defined: new RegExp(String.raw`${START}(?:set\s+\$|define\s+)(\w+)\s+${VALUE}`, 'gim'),
   /**
    * Folders that a web server shows to everybody. Behind other words, only a path that begins with a slash is
@@ -120,7 +122,12 @@ class Settings {
     const text = written.replace(/\\?\r?\n/g, (end) => (end.startsWith('\\') ? ' ' : '\n'));
     this.lines = new Set(text.split('\n'));
     const meant = text.replace(/(^|\s)#.*/gm, '$1');
-    this.grave = new Set([...meant.matchAll(IN_SETTINGS.grave)].map(([, directive = '']) => directive));
+    const directives = (pattern: RegExp) =>
+      [...meant.matchAll(pattern)].map(([, directive = '']) => directive);
+    this.grave = new Set([
+      ...directives(IN_SETTINGS.grave),
+      ...directives(IN_SETTINGS.leading).filter((directive) => WAY_OUT.test(directive)),
+    ]);
     const defined = new Map<string, string>();
     const resolve = (value: string) =>
       value
@@ -130,7 +137,9 @@ class Settings {
       defined.set(name, resolve(value));
     const placesOf = (pattern: RegExp) =>
       new Set(
-        [...meant.matchAll(pattern)].map(([, path, other = '']) => posix.normalize(resolve(path ?? other))),
+        [...meant.matchAll(pattern)].map(([, path, other = '']) =>
+          posix.normalize(resolve(path ?? other)).replace(/(?<=.)\/$/, ''),
+        ),
       );
     this.shown = placesOf(IN_SETTINGS.shown);
     this.logs = placesOf(IN_SETTINGS.log);
