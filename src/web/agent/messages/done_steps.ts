@@ -155,8 +155,17 @@ export const codeReason = (code: string): string | undefined =>
   findCodeText('localWorkspace.files.errors', code) ??
   findCodeText('aiAgentPanel.localPermission.errors', code);
 
-/** Fields of a result that the line above the output shows already. */
-const TOLD = ['execution', 'status', 'code', 'exitCode', 'path', 'recoveryPath', 'changeId'];
+/** Fields of a result that the line above the output shows already, or that tell people nothing. */
+const TOLD = [
+  'execution',
+  'status',
+  'code',
+  'exitCode',
+  'path',
+  'recoveryPath',
+  'changeId',
+  'restoredSha256',
+];
 
 /** The tool's output as text, or else the remaining fields of its result. */
 function outputOf(call: AgentToolCallDTO): string {
