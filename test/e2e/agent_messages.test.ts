@@ -330,14 +330,23 @@ test('an approval takes no key and no press that was meant for something else, a
 
   await messages().getByRole('combobox').click({ force: true });
   await page.getByRole('option', { name: label('aiAgentPanel.approval.sameArguments') }).click();
-  const decisions = await button(label('aiAgentPanel.approval.allowSameArguments')).evaluate(
-    (allow: HTMLButtonElement) => {
-      allow.click();
-      allow.click();
-      return (window as unknown as Shown).agent.decisions;
-    },
-  );
+  const allow = button(label('aiAgentPanel.approval.allowSameArguments'));
+  const { x = 0, y = 0, width = 0, height = 0 } = (await allow.boundingBox()) ?? {};
+  const decisions = await allow.evaluate((pressed: HTMLButtonElement) => {
+    pressed.click();
+    pressed.click();
+    return (window as unknown as Shown).agent.decisions;
+  });
   expect(decisions).toEqual([[expect.any(String), 'call', true, { scope: 'call_signature' }]]);
+
+  // A click at the same place allows the next step, too, although its button says less.
+  await show(asks('terminal_exec', { command: 'reboot' }));
+  const next = button(label('aiAgentPanel.approval.allowOnce'));
+  await expect.poll(() => next.isEnabled()).toBe(true);
+  await page.mouse.click(x + width / 2, y + height / 2);
+  const all = () => page.evaluate(() => (window as unknown as Shown).agent.decisions);
+  await expect.poll(all).toHaveLength(2);
+  expect((await all())[1]).toEqual([expect.any(String), 'call', true, { scope: 'once' }]);
 });
 
 const fromEnd = () =>
