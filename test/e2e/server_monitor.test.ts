@@ -63,6 +63,9 @@ test('how a server is doing shows beside its terminal once it is asked for, and 
   const [, system = ''] = /^NAME="?([^"\n]+)/m.exec(readFileSync('/etc/os-release', 'utf8')) ?? [];
   await panel().getByText(system, { exact: true }).waitFor();
   await until(async () => expect(await disks().textContent()).toContain(rootUsage()));
+  // The chart of a minute begins at its right edge, which stands for now.
+  const line = panel().locator('.traffic-chart polyline').first();
+  await until(async () => expect(await line.getAttribute('points')).toMatch(/^260\.0,/));
   expect(await findBarriers(page)).toEqual([]);
 
   await toggle().click();
