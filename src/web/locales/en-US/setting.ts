@@ -177,12 +177,12 @@ export default {
     user: 'KV account',
     notLog: 'Not signed in',
     syncReadable:
-      'Signing in syncs your saved hosts, passwords and private keys. The cloud service can read them.',
+      'Nothing is synced until you choose “Sync now” or “Automatic sync” in the settings. The cloud service can then read your saved hosts, passwords and private keys.',
     logout: 'Sign out',
     logoutConfirm: 'Sign out of this account?',
     loginOffer: {
       title: 'Sign in to a cloud account',
-      text: 'The browser wants this app signed in to the account below. Saved servers and logins are then synced to it, and the cloud service can read the passwords and private keys. Cancel if this account isn’t yours.',
+      text: 'The browser wants this app signed in to the account below. Each sync then sends your saved servers and logins there, and the cloud service can read the passwords and private keys. Cancel if this account isn’t yours.',
     },
     subscription: 'Subscription',
     notSubscriptionData: 'No subscription',
