@@ -8,6 +8,7 @@ import {
   readFileSync,
   rmSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -156,7 +157,7 @@ test('many files go on by themselves after a cut, and with one click after a kil
   line.close();
 });
 
-test('what was being typed into a server’s file when the program was killed is offered again, whatever the file’s name, and where it is gone', async () => {
+test('what was being typed into a server’s file when the program was killed is offered again after days, whatever the file’s name, and where it is gone', async () => {
   const folder = server.home;
   const texts = { 'a.conf': 'port=80\n', 'b.conf': 'theirs\n', 'gone.conf': 'old\n' };
   const openFiles = async () => {
@@ -183,6 +184,8 @@ test('what was being typed into a server’s file when the program was killed is
   program.process.kill('SIGKILL');
   await program.ended;
   await program.stop();
+  const nineDaysAgo = Date.now() / 1000 - 9 * 24 * 3600;
+  for (const name of whole()) utimesSync(join(drafts, name), nineDaysAgo, nineDaysAgo);
   program = await startProgram({ home });
   writeFileSync(join(folder, 'b.conf'), 'newer');
   rmSync(join(folder, 'gone.conf'));

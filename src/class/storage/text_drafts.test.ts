@@ -37,8 +37,8 @@ const draft = (fields = {}) => ({
   ...fields,
 });
 const put = (name: string, content: string) => writeFileSync(join(folder, name), content);
-function age(name: string): void {
-  const past = Date.now() / 1000 - 8 * 24 * 3600;
+function age(name: string, days = 8): void {
+  const past = Date.now() / 1000 - days * 24 * 3600;
   utimesSync(join(folder, name), past, past);
 }
 
@@ -60,6 +60,25 @@ test('twenty drafts fit, the newest is offered, and one that goes makes room', a
   expect(names.filter((name) => !name.endsWith('.json'))).toEqual([]);
   expect(statSync(join(folder, names[0] ?? '')).mode & 0o777).toBe(0o600);
   expect(statSync(folder).mode & 0o777).toBe(0o700);
+});
+
+test('a draft is offered however old it is, and gives way only where a new one finds no room', async () => {
+  const all = Array.from({ length: 20 }, (_, index) => draft({ path: `/home/me/${index}` }));
+  for (const one of all) await drafts.save(one);
+  const [oldest = draft(), old = draft()] = all;
+  age(`${oldest.draftId}.json`, 9);
+  age(`${old.draftId}.json`);
+  expect(await drafts.read(oldest.draftId)).toEqual(oldest);
+  expect(await drafts.latest(THIS_MACHINE, old.path)).toEqual(old);
+  await drafts.save({ ...draft(), draftId: all[2]?.draftId ?? '' });
+  expect(await drafts.list()).toHaveLength(20);
+
+  await drafts.save(draft());
+  expect(await drafts.read(oldest.draftId)).toBeNull();
+  expect(await drafts.read(old.draftId)).toEqual(old);
+  await drafts.save(draft());
+  await expect(drafts.save(draft())).rejects.toMatchObject({ code: 'LOCAL_RESOURCE_LIMIT' });
+  expect(await drafts.list()).toHaveLength(20);
 });
 
 test('a damaged draft is never offered, and goes when it is old, as does what a crash has left', async () => {

@@ -24,6 +24,7 @@ const MAX_DRAFTS = 20;
  * are a mistake.
  */
 const MAX_ENTRIES = 128;
+/** A draft that is older gives its room to a new one that finds none. */
 const LIFE_MS = 7 * 24 * 60 * 60 * 1000;
 
 const DRAFT = /^([0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12})\.json$/;
@@ -99,10 +100,10 @@ export class TextDrafts {
         const others = (await this.#scan()).filter(({ draftId }) => draftId && draftId !== draft.draftId);
         if (others.some(({ info }) => !info.isFile())) throw notWritten();
         const content = encodeDraft(draft);
-        const total = others.reduce((sum, { info }) => sum + info.size, content.length);
-        const isFull = others.length >= MAX_DRAFTS || total > MAX_TOTAL_BYTES;
-        if (isFull || content.length > MAX_DRAFT_BYTES) throw new LocalError('LOCAL_RESOURCE_LIMIT');
+        const replaced = content.length > MAX_DRAFT_BYTES ? undefined : inTheWay(others, content.length);
+        if (!replaced) throw new LocalError('LOCAL_RESOURCE_LIMIT');
         await this.#write(this.#fileOf(draft.draftId), content);
+        for (const { file } of replaced) await rm(file);
       } catch (error) {
         throw error instanceof LocalError || isDiskFull(error) ? error : notWritten();
       }
@@ -154,18 +155,16 @@ export class TextDrafts {
     if (!(await lstat(this.folder)).isDirectory()) throw notWritten();
   }
 
-  /** Lists the folder within the limits. Drafts that are too old are removed. */
+  /** Lists the folder. What nobody can read any more is removed when it is old. */
   async #scan(): Promise<Entry[]> {
     const entries = await this.#entries(MAX_ENTRIES);
-    const oldest = Date.now() - LIFE_MS;
     const kept: Entry[] = [];
     for (const entry of entries) {
-      const isOurs = entry.info.isFile() && entry.info.size <= MAX_DRAFT_BYTES;
-      if (isOurs && entry.info.mtimeMs < oldest) await rm(entry.file);
+      const { file, info } = entry;
+      const isOurs = info.isFile() && info.size <= MAX_DRAFT_BYTES;
+      if (isOurs && isOld(entry) && (await readable([entry])).length === 0) await rm(file);
       else kept.push(entry);
     }
-    const total = kept.filter(isDraft).reduce((sum, { info }) => sum + info.size, 0);
-    if (total > MAX_TOTAL_BYTES) throw new LocalError('LOCAL_RESOURCE_LIMIT');
     return kept;
   }
 
@@ -203,6 +202,24 @@ export class TextDrafts {
 
 const isDraft = ({ draftId, info }: Entry) =>
   draftId !== undefined && info.isFile() && info.size <= MAX_DRAFT_BYTES;
+
+const isOld = ({ info }: Entry) => info.mtimeMs < Date.now() - LIFE_MS;
+
+/**
+ * The old drafts that have to go before there is room for `size` bytes more, the oldest first. Undefined when
+ * there is no room even without them.
+ */
+function inTheWay(drafts: Entry[], size: number): Entry[] | undefined {
+  const kept = drafts.toSorted((one, other) => other.info.mtimeMs - one.info.mtimeMs);
+  const going: Entry[] = [];
+  const total = () => kept.reduce((sum, { info }) => sum + info.size, size);
+  while (kept.length >= MAX_DRAFTS || total() > MAX_TOTAL_BYTES) {
+    const oldest = kept.pop();
+    if (!oldest || !isOld(oldest)) return undefined;
+    going.push(oldest);
+  }
+  return going;
+}
 
 /** Describes the drafts that can be read. Damaged ones are never offered, and removed when they are old. */
 async function readable(entries: Entry[]) {
