@@ -27,6 +27,7 @@ test.each([
   [' WEB ', ['servers', 'shop', 'web']],
   ['10.0.0', ['servers', 'db', 'shop', 'web']],
   ['shop', ['servers', 'shop', 'web', 'mail']],
+  ['mail shop', ['servers', 'shop', 'mail']],
   ['elsewhere', []],
 ])('a search for "%s" leaves what holds it, and the way there', (query, keys) => {
   expect(treeNodes(searchScope(TREE, query)).map(({ key }) => key)).toEqual(keys);

@@ -3,8 +3,7 @@ import { hostAndPort } from '../../../rules/typed_address';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { FtpNode } from '../../../types/saved_ftp';
 import type { HostGroupNode, HostTree, ListedHost } from '../../../types/saved_host';
-import { searchFor } from '../../widgets/lists/text_search';
-import { treeNodes } from '../../widgets/lists/tree_walk';
+import { missingIn, wordsOf } from '../../widgets/lists/text_search';
 
 /** A row in the tree of machines that a task can act on. */
 export interface ScopeNode {
@@ -64,17 +63,21 @@ function resourceNode(
 }
 
 /**
- * The rows that match a search, with the groups that hold them. If a group's own name matches, everything in
- * it is kept, unless something in it matches, too: the names of sections are common words. Groups without a
- * machine never show.
+ * The rows that match a search, with the groups that hold them. Words in a group's own name needn't stand in
+ * what it holds, unless something in it has all of them: the names of sections are common words. Groups
+ * without a machine never show.
  */
 export function searchScope(nodes: readonly ScopeNode[], query: string): ScopeNode[] {
-  const holds = searchFor(query);
+  return holding(nodes, wordsOf(query));
+}
+
+function holding(nodes: readonly ScopeNode[], words: readonly string[]): ScopeNode[] {
   return nodes.flatMap((node) => {
-    if (node.children && treeNodes([node]).every(({ ref }) => !ref)) return [];
-    const isFound = holds(`${node.title} ${node.detail ?? ''}`);
-    const below = searchScope(node.children ?? [], query);
-    if (below.length > 0) return { ...node, children: below };
-    return isFound ? node : [];
+    const missing = missingIn(`${node.title} ${node.detail ?? ''}`, words);
+    if (!node.children) return missing.length === 0 ? node : [];
+    const whole = holding(node.children, words);
+    const children =
+      whole.length > 0 || missing.length === words.length ? whole : holding(node.children, missing);
+    return children.length > 0 ? { ...node, children } : [];
   });
 }

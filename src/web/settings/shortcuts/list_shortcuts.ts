@@ -44,7 +44,10 @@ function actionText(actionId: string, part: 'title' | 'desc'): string {
   return hasText(path) ? t(path) : actionId;
 }
 
-/** The groups of shortcuts whose texts or keys contain these words. */
+/**
+ * The groups of shortcuts whose texts contain these words, or whose keys stand side by side as they do here:
+ * "Shift A" isn't Ctrl+Shift+Tab.
+ */
 export function listShortcuts({ registry, resolved, overrides, platform }: Shortcuts, words: string) {
   const all = registry.map((action): ListedShortcut => {
     const binding = resolved[action.id];
@@ -56,7 +59,11 @@ export function listShortcuts({ registry, resolved, overrides, platform }: Short
       isChanged: Object.hasOwn(overrides, action.id),
     };
   });
-  const found = all.filter(({ title, text, caps }) => [title, text, caps.join(' ')].some(searchFor(words)));
+  const holds = searchFor(words);
+  const keys = words.trim().toLowerCase();
+  const found = all.filter(
+    ({ title, text, caps }) => holds(`${title} ${text}`) || caps.join(' ').toLowerCase().includes(keys),
+  );
   return GROUPS.map((name) => ({
     name,
     shortcuts: found.filter(({ action }) => action.group === name),

@@ -39,6 +39,9 @@ test.each([
   ['frond', [], []],
   ['web', ['group-1', 'group-2'], ['group-1']],
   ['inner', ['group-1', 'group-2'], ['group-1']],
+  ['9 ack', ['group-1', 'group-2'], ['group-1']],
+  ['back web', ['group-1', 'group-2'], ['group-1']],
+  ['lone web', [], []],
   ['empty', [], []],
   ['', [], ['terminal-12', 'group-1', 'group-3']],
 ])('a search for "%s" unfolds %j', (query, keys, shown) => {
