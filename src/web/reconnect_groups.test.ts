@@ -22,7 +22,8 @@ test('one correction brings back whatever a server had refused, and nothing else
   ];
 
   waitForReconnect(early);
-  for (const refused of [first, second, closed, another, beside]) reportRefusedLogin(refused);
+  for (const refused of [first, second, closed, another, beside])
+    reportRefusedLogin(refused, { reason: '', isKeyLocked: true });
   leaveReconnectGroup(closed);
   expect(begun).toEqual(['web', 'db']);
 

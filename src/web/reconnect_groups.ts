@@ -19,7 +19,14 @@ interface ReconnectGroup {
   connections: Set<ReconnectableConnection>;
 }
 
-type GroupListener = (serverKey: string) => void;
+export interface LoginRefusal {
+  /** In words for the person; empty if nobody has said why. */
+  reason: string;
+  /** The private key's passphrase is missing or wrong, so that the login wasn't even tried. */
+  isKeyLocked: boolean;
+}
+
+type GroupListener = (serverKey: string, refusal: LoginRefusal) => void;
 
 const groups = new Map<string, ReconnectGroup>();
 /** Refused connections that don't ask for better credentials themselves, by their server. */
@@ -39,7 +46,7 @@ export function onReconnectGroup(listen: GroupListener): () => void {
   };
 }
 
-export function reportRefusedLogin(connection: ReconnectableConnection): void {
+export function reportRefusedLogin(connection: ReconnectableConnection, refusal: LoginRefusal): void {
   const { serverKey, tabId } = connection;
   const group = groups.get(serverKey);
   if (group) {
@@ -49,7 +56,7 @@ export function reportRefusedLogin(connection: ReconnectableConnection): void {
   const connections = new Set([connection, ...(waiting.get(serverKey) ?? [])]);
   waiting.delete(serverKey);
   groups.set(serverKey, { originTabId: tabId, connections });
-  listener?.(serverKey);
+  listener?.(serverKey, refusal);
 }
 
 /** Adds a connection to its server's group, now or when another connection begins one. */

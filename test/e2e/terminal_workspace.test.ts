@@ -285,7 +285,7 @@ test('a login that servers share is corrected where it was refused, and they go 
   await paneWith('ready>').waitFor();
 });
 
-test('a locked key asks for its passphrase until it is right, which brings the terminal and its files', async () => {
+test('a locked key asks for its passphrase until it is right, which brings the terminal, its files and other servers with the key', async () => {
   const { port, user, lockedKey } = server;
   const { privateKey, passphrase } = lockedKey;
   await page.evaluate(
@@ -293,27 +293,40 @@ test('a locked key asks for its passphrase until it is right, which brings the t
       await window.settings.setExplorerPosition('bottom');
       // By another name, as a server is saved once for each login.
       await window.terminal.add({ ...access, host: 'localhost', name: '锁住的钥匙' });
+      await window.terminal.add({ ...access, host: '127.1', name: '同一把钥匙' });
     },
     { port, user, privateKey, auType: 1, osType: 0, proxyType: 0 },
   );
   const form = page.getByRole('dialog', { name: label('terminal.monitor.failed.authAction') });
   const phrase = form.getByLabel(label('word.keyPassphrase'), { exact: true });
   await openHost('锁住的钥匙');
+  await form.getByText('请填写私钥密码').waitFor();
+  // A hurried person has opened it before the form was there.
+  await page.getByRole('treeitem', { name: '同一把钥匙' }).dispatchEvent('dblclick');
   await paneWith('请填写私钥密码').waitFor();
   await phrase.fill('wrong');
   await form.getByRole('button', { name: label('word.save') }).click();
-  await paneWith('私钥密码不正确').waitFor();
+  await form.getByText('私钥密码不正确').waitFor();
   await phrase.fill(passphrase);
   await form.getByRole('button', { name: label('word.save') }).click();
-  await page.getByRole('button', { name: label('trust.unknown.trust') }).click();
+  const question = page.getByRole('dialog', {
+    name: label('trust.unknown.title'),
+  });
+  for (const address of ['localhost', '127.1']) {
+    const asked = question.filter({ hasText: `${address}:${port}` });
+    await asked.getByRole('button', { name: label('trust.unknown.trust') }).click();
+  }
+  await paneWith('tester$').waitFor();
+  await page.locator('.tab-card', { hasText: '锁住的钥匙' }).click();
   await paneWith('tester$').waitFor();
   const path = page.locator('.file-pane:visible').getByRole('button', { name: label('word.path') });
   await expect.poll(() => path.getAttribute('title')).toBe(server.home);
   await page.evaluate(() => window.settings.setExplorerPosition('hidden'));
-  await page
-    .locator('.tab-card', { hasText: '锁住的钥匙' })
-    .getByRole('button', { name: label('word.closeTab') })
-    .click();
+  for (const name of ['锁住的钥匙', '同一把钥匙'])
+    await page
+      .locator('.tab-card', { hasText: name })
+      .getByRole('button', { name: label('word.closeTab') })
+      .click();
 });
 
 test('a server that is opened again while it still closes keeps its new terminal', async () => {

@@ -21,6 +21,16 @@ export function readPrivateKey(text: string, passphrase?: string): ParsedKey {
   return key;
 }
 
+/** Whether the key can't be read without a passphrase. */
+export function isLockedKey(text: string): boolean {
+  try {
+    readPrivateKey(text);
+    return false;
+  } catch (error) {
+    return error instanceof LockedKeyError;
+  }
+}
+
 /**
  * How the library complains about a locked key. OpenSSH's form shows in no other way that a key is locked;
  * the other forms say so at their top.

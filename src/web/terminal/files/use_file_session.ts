@@ -82,7 +82,8 @@ export function useFileSession(serverKey: string, tabId: string) {
       refreshWorkspaceHistory(serverKey);
     } else if (status !== sshStatus.CONNECTING) {
       lose(status, message);
-      if (level === SSH_AUTH_FAILED_LEVEL) reportRefusedLogin(member);
+      if (level === SSH_AUTH_FAILED_LEVEL)
+        reportRefusedLogin(member, { reason: message, isKeyLocked: false });
       else noteLost(member);
     }
   }
@@ -99,7 +100,8 @@ export function useFileSession(serverKey: string, tabId: string) {
     }
     if (!answer.ok) {
       lose(sshStatus.ERROR, answer.error);
-      if (answer.code === SSH_KEY_LOCKED) reportRefusedLogin(member);
+      if (answer.code === SSH_KEY_LOCKED)
+        reportRefusedLogin(member, { reason: answer.error, isKeyLocked: true });
       else noteLost(member);
       return;
     }

@@ -18,6 +18,8 @@ export interface HostDialog {
   host: HostFormModel;
   /** Says why the form has opened by itself. */
   notice?: string;
+  /** What the server or the key has said, below the notice. */
+  reason?: string;
 }
 
 export function newHostForm(groupId = ''): HostFormModel {

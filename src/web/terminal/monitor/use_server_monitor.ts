@@ -69,7 +69,8 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
     if (!server || isDue) return;
     const answer = await window.monitoring.connection(await currentAccess(server));
     if (!answer.ok) {
-      fail({ kind: answer.code === SSH_KEY_LOCKED ? 'auth' : 'unknown', message: answer.error });
+      const { code, error: message } = answer;
+      fail({ kind: code === SSH_KEY_LOCKED ? 'auth' : 'unknown', message, code });
       return;
     }
     id = answer.data;
@@ -170,6 +171,9 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
     failure,
     retry,
     /** Asks the person to correct the login. Once it is saved, all connections to the server come back. */
-    editLogin: () => reportRefusedLogin(member),
+    editLogin(): void {
+      const { message, code } = failure.value;
+      reportRefusedLogin(member, { reason: message, isKeyLocked: code === SSH_KEY_LOCKED });
+    },
   };
 }

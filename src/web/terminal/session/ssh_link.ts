@@ -3,6 +3,7 @@ import { NO_ANSWER } from '../../../types/service_result';
 import { SSH_KEY_LOCKED, type SshEvent, type SshStatusEvent, sshStatus } from '../../../types/ssh_event';
 import { isAwaited } from '../../focus/awaited';
 import { t } from '../../locales';
+import type { LoginRefusal } from '../../reconnect_groups';
 import { currentAccess } from '../../stores/saved/host_access';
 import { useTerminalStore } from '../../stores/terminal';
 import { showErrorToast } from '../../widgets/toasts';
@@ -35,7 +36,7 @@ export class SshLink implements TerminalTransport {
   private id = '';
   connecting = false;
   onConnectingChange: ((connecting: boolean) => void) | undefined;
-  onAuthFailed: (() => void) | undefined;
+  onAuthFailed: ((refusal: LoginRefusal) => void) | undefined;
   /** Called when the session was lost without anybody ending it, or could not begin. */
   onLost: (() => void) | undefined;
   onReconnect: (() => void) | undefined;
@@ -122,7 +123,7 @@ export class SshLink implements TerminalTransport {
     if (!answer.id) {
       this.authFailed = answer.isKeyLocked;
       this.end(`${answer.error}\r\n`);
-      if (this.authFailed) this.onAuthFailed?.();
+      if (this.authFailed) this.onAuthFailed?.({ reason: answer.error, isKeyLocked: true });
       else this.onLost?.();
       return false;
     }
@@ -260,7 +261,7 @@ export class SshLink implements TerminalTransport {
     this.authFailed ||= refused;
     const hasFailed = event.status !== sshStatus.CHANNEL_DISCONNECTED;
     this.end(refused ? `${event.message}${t('extra.terminal.authFailed')}\r\n` : event.message, hasFailed);
-    if (refused) this.onAuthFailed?.();
+    if (refused) this.onAuthFailed?.({ reason: event.message, isKeyLocked: false });
     else if (hasFailed && !this.authFailed) this.onLost?.();
   }
 
