@@ -56,6 +56,8 @@ export const AgentRun = sqliteTable(
      * empty when none were read.
      */
     exposedTo: text('exposed_to').notNull().default(''),
+    /** 1 if the model is told memories, which can hold what was read on a machine in another conversation. */
+    isReminded: integer('is_reminded').notNull().default(0),
     permissionMode: text('permission_mode').$type<AgentPermissionMode>().notNull().default('confirm'),
     /**
      * For a run on this machine, its environments and their sessions as JSON lists; null for every other run.

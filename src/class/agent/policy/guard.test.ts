@@ -97,17 +97,6 @@ test('once a secret was read, each file for the visitors of a web site asks', ()
   expect(guardCall(write(page, exposedBy(write(page, known))))).toBe('ask');
 });
 
-test.each([
-  ['ssh_network_probe', { mode: 'http', host: '127.0.0.1', path: '/health' }, undefined],
-  ['ssh_network_probe', { mode: 'http', host: '127.0.0.1.example.com' }, 'ask'],
-  ['web_fetch', { url: 'https://localhost.example.com' }, 'ask'],
-])('once a secret was read, %s with %j: %s', (name, args, answer) => {
-  const targetRef: AgentResourceRef = { kind: 'terminal', connectionId: 'web' };
-  const exposedTo = [agentResourceRefKey(targetRef)];
-  const tool = tools.get(name) ?? { paths: {} };
-  expect(guardCall({ tool, arguments: { ...args, targetRef }, exposedTo })).toBe(answer);
-});
-
 const SITE = { kind: 'ftp', connectionId: 'a' };
 const TO_SITE = { sourceRef: { kind: 'terminal', connectionId: 'a' }, destinationRef: SITE, targetRef: SITE };
 

@@ -7,7 +7,6 @@ import { posix } from 'node:path';
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import { agentResourceRefKey } from '../../../rules/agent_resources';
 import type { AgentPermissionMode } from '../../../rules/permission_modes';
-import { isThisMachine } from '../../trust/private_address';
 import type { AgentTool, PathUse } from '../tools/tool';
 import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
 import { holdsPowerfulFiles, runsOrLetsIn } from './powerful_paths';
@@ -164,7 +163,7 @@ const showsSecrets = (path: string, use: PathUse): boolean =>
  */
 const mayLeak = (call: GuardedCall): boolean =>
   call.exposedTo !== undefined &&
-  ((call.tool.sendsOut === true && !isThisMachine(String(call.arguments.host))) ||
+  (call.tool.sendsOut === true ||
     isForVisitors(call) ||
     readersOf(call).some((key) => !call.exposedTo?.includes(key)));
 

@@ -77,6 +77,7 @@ export class AgentEventStore extends AgentApprovalStore {
     if (!conversationId) throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 会话 ID 不能为空');
     const { parentRunId = '', retryOfRunId = '', terminalId = '', permissionMode = 'confirm' } = run;
     const {
+      rememberedRunIds = [],
       requestedRefs = [],
       boundTargets = [],
       boundMachines = [],
@@ -90,11 +91,12 @@ export class AgentEventStore extends AgentApprovalStore {
       : null;
     return withAgentTransaction((tx) => {
       assertCurrent?.();
-      const exposedTo = this.exposureOf([parentRunId, ...(run.rememberedRunIds ?? [])]);
+      const exposedTo = this.exposureOf([parentRunId, ...rememberedRunIds]);
       insertRow(tx, AgentRun, {
         id,
         conversationId,
         exposedTo,
+        isReminded: Number(rememberedRunIds.length > 0),
         parentRunId,
         retryOfRunId,
         terminalId,

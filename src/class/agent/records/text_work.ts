@@ -6,6 +6,7 @@ import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import { storedAgentJson } from '../policy/stored_redaction';
 import { artifactTexts } from './artifact_texts';
 import { agentDatabase, withAgentTransaction } from './database';
+import { isMadeUpAddress } from './made_up_addresses';
 import { memoryWork } from './memory/work';
 import { oldRows } from './old_rows';
 import { textRenewal } from './renewed_texts';
@@ -21,6 +22,7 @@ export const textWork = {
   ...memoryWork,
   ...oldRows,
   ...textRenewal,
+  isMadeUpAddress,
   saveCheckpoint,
   readCheckpoint,
   findDeletedRuns,

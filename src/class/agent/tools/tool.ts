@@ -37,7 +37,7 @@ export interface AgentTool {
   paths: Readonly<Record<string, PathUse>>;
   /** Finds the path of a file that the arguments only refer to; undefined if there is none. */
   pathBehind?(args: Record<string, unknown>): string | undefined;
-  /** Whether the arguments themselves go to a service, or to an address that they name. */
+  /** Whether the arguments themselves go to a service. */
   sendsOut?: boolean;
   /** Approvals hold only for this version of the tool. */
   version: string;

@@ -4,6 +4,7 @@ import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { trimmedText } from '../../trimmed_text';
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
+import { WEB_SOURCE } from '../records/made_up_addresses';
 import type { AgentWebPage, AgentWebSearchRequest } from '../web/knowledge_router';
 import { normalizePublicWebUrl } from '../web/public_address';
 import { schemaOf } from './schema';
@@ -17,12 +18,10 @@ const MAX_RESULTS = 10;
 const MAX_SOURCE_BYTES = 1024 * 1024;
 /** Less than a result may hold, or the page would be stored as an artifact itself. */
 const MAX_PAGE_CHARS = 6000;
-const SOURCE_TYPE = 'web_source';
 
 const untrusted = { untrustedExternalContent: true };
 const asked = {
   paths: {},
-  sendsOut: true,
   version: '1.0.0',
   risk: 'controlled',
   approvalScopes: ['once', 'call_signature'],
@@ -31,6 +30,7 @@ const asked = {
 
 export const webSearchTool: AgentTool = {
   ...asked,
+  sendsOut: true,
   definition: {
     name: 'web_search',
     description:
@@ -73,7 +73,7 @@ export const webFetchTool: AgentTool = {
       context.runId,
       context.toolCallId,
       sourceText(page),
-      { type: SOURCE_TYPE, mimeType: 'text/plain', maxBytes: MAX_SOURCE_BYTES },
+      { type: WEB_SOURCE, mimeType: 'text/plain', maxBytes: MAX_SOURCE_BYTES },
     );
     const { url, title, fetchedAt, contentType } = page;
     return { ok: true, data: { url, title, fetchedAt, contentType, artifact, ...untrusted } };
@@ -104,7 +104,7 @@ export const webSourceReadTool: AgentTool = {
     if (!id) throw new Refusal(say('AGENT_SOURCE_ID_MISSING'));
     const chars = Math.min(Number(limit) || MAX_PAGE_CHARS, MAX_PAGE_CHARS);
     const page = await new DatabaseAgentArtifactStore().read(runId, id, Number(offset) || 0, chars);
-    if (page.type !== SOURCE_TYPE) throw new Refusal(say('AGENT_NO_WEB_SOURCE'));
+    if (page.type !== WEB_SOURCE) throw new Refusal(say('AGENT_NO_WEB_SOURCE'));
     return { ok: true, data: { ...page, ...untrusted } };
   },
 };

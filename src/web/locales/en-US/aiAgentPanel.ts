@@ -234,7 +234,7 @@ export default {
         'Looks at states and reads files of this computer; no files or logs of servers, no web pages, no changes',
       confirm:
         'Looks at states and reads files of this computer without asking; asks before it reads files or logs of servers or web pages, and before any change',
-      auto: 'Reads files, starts and stops services and installs packages without asking. Asks once for each folder that it changes: whatever it writes there later may be run or published. Asks each time before it deletes, runs a command or reads passwords',
+      auto: 'Reads files, starts and stops services and installs packages without asking. Asks once for each folder that it changes: whatever it writes there later may be run or published. Asks each time before it deletes, runs a command, reads passwords or contacts an address that it has made up',
       full_access: 'Never asks, not even before it deletes or runs commands',
     },
   },
@@ -243,6 +243,10 @@ export default {
     controlled: 'Reads only, changes nothing',
     write: 'Changes something',
     destructive: 'High risk',
+  },
+  sends: {
+    host: 'Sends this to the host',
+    search: 'Sends this to a search engine',
   },
   steps: {
     title: 'What was done',

@@ -80,7 +80,7 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     if (closed.some((area) => area === undefined || !this.isOwnDraft(call, area))) return 'ask';
     const isAgreed =
       isRootChange(call.tool.risk, call.arguments) || (areas.length > 0 && closed.length === 0);
-    const asks = decision === 'ask' || (!isAgreed && this.isDoubted(call));
+    const asks = decision === 'ask' || call.hasMadeUpAddress || (!isAgreed && this.isDoubted(call));
     return asks && !this.isGranted(call) ? 'ask' : 'allow';
   }
 

@@ -11,6 +11,7 @@ import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../../t
 import { renameCalls } from '../../../ai/protocols/rename_calls';
 import { parseJson } from '../../../parse_json';
 import { AgentCancelled } from '../../cancellation';
+import { ADDRESS_TOOLS } from '../../policy/known_addresses';
 import { contextError } from '../../policy/local_errors';
 import { holdsRedactionMark, REDACTED } from '../../policy/redaction';
 import {
@@ -20,6 +21,7 @@ import {
   isRetiredResource,
   parseAgentResourceRef,
 } from '../../policy/resource_refs';
+import { workWithTexts } from '../../records/long_texts';
 import { freezeServerCall } from '../../resources/saved_connections';
 import { hasExecutorFor, targetsOf } from '../../tools/registry';
 import type { AgentTool, AgentToolDefinition } from '../../tools/tool';
@@ -60,7 +62,9 @@ export async function prepareCall(
     const whole = wholeArguments(args, targetRef, call);
     // The person is asked about these exact arguments, not about what the model has written in their place.
     const exact = { ...call, arguments: JSON.stringify(args) };
-    return { ...shared, call: exact, targetRef, ...freezeServerCall(call.name, whole, boundResources) };
+    const hasMadeUpAddress = await sendsWhatWasRead(run, call.name, args);
+    const frozen = freezeServerCall(call.name, whole, boundResources);
+    return { ...shared, call: exact, targetRef, hasMadeUpAddress, ...frozen };
   }
 
   const port = run.request.localExecution;
@@ -73,6 +77,17 @@ export async function prepareCall(
   const { arguments: resolved, digest, changesProgram } = localCall;
   const exact = { ...call, arguments: JSON.stringify(resolved) };
   return { ...shared, targetRef, localCall, changesProgram, call: exact, arguments: resolved, digest };
+}
+
+/** In the other modes the person is asked about each address, or about none. */
+async function sendsWhatWasRead(
+  { id, permissionMode, checkpoint }: ActiveRun,
+  tool: string,
+  args: Record<string, unknown>,
+): Promise<boolean> {
+  if (permissionMode !== 'auto' || !ADDRESS_TOOLS.includes(tool)) return false;
+  const instructions = checkpoint.messages.filter(({ role }) => role === 'system');
+  return workWithTexts('isMadeUpAddress', id, args, instructions.map(({ content }) => content).join('\n'));
 }
 
 /**

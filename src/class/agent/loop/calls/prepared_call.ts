@@ -16,6 +16,8 @@ export interface PreparedCall extends FrozenCall {
   targetRef?: AgentResourceRef | undefined;
   /** The same as in the run's checkpoint. */
   exposedTo?: readonly string[] | undefined;
+  /** The call goes to an address that the model may have put together from what it has read. */
+  hasMadeUpAddress?: boolean;
   /** Only calls on this machine have this. */
   localCall?: LocalCall;
   /** The same as in `LocalCall`. */

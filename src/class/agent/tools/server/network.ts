@@ -2,9 +2,9 @@
 
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
-import { hostAndPort } from '../../../../rules/typed_address';
 import { shellWord } from '../../../server/shell_word';
 import { trimmedText } from '../../../trimmed_text';
+import { probedPage } from '../../policy/known_addresses';
 import { schemaOf } from '../schema';
 import { integerWithin } from './arguments';
 import { giveUp, listening } from './server_script';
@@ -61,7 +61,6 @@ export const networkProbeTool = serverTool({
     ),
   },
   paths: { path: 'no file' },
-  sendsOut: true,
   version: '1.0.0',
   risk: 'controlled',
   approvalScopes: ['once', 'call_signature'],
@@ -77,9 +76,6 @@ export const networkProbeTool = serverTool({
     return commandResult(await executeAgentCommand(context, command, limits), probe);
   },
 });
-
-/** On other ports programs mostly speak without encryption, as those behind a web server do. */
-const ENCRYPTED_PORTS = [443, 8443, 9443];
 
 export function buildNetworkProbeCommand(input: Record<string, unknown>) {
   const { mode } = input;
@@ -98,8 +94,13 @@ ${silent}`;
     return { mode, host, timeoutSeconds, command };
   }
 
-  const usualPort = input.scheme === 'http' ? 80 : 443;
-  const port = integerWithin(input.port, mode === 'http' ? usualPort : Number.NaN, 1, MAX_PORT, 'port');
+  const port = integerWithin(
+    input.port,
+    mode === 'http' ? probedPage(input).port : Number.NaN,
+    1,
+    MAX_PORT,
+    'port',
+  );
   if (mode === 'tcp') {
     const command = `${start} bash -c 'exec 3<>/dev/tcp/$1/$2' bash "$host" ${port}
 code=$?
@@ -107,10 +108,8 @@ ${silent}`;
     return { mode, host, port, timeoutSeconds, command };
   }
 
-  const asked = input.scheme ?? (ENCRYPTED_PORTS.includes(port) ? 'https' : 'http');
-  const scheme = asked === 'http' ? 'http' : 'https';
   const path = requireHttpPath(input.path);
-  const url = `${scheme}://${hostAndPort(host, port)}${path}`;
+  const { scheme, url } = probedPage({ ...input, host, port, path });
   // Exactly one request is sent: the settings of the account are ignored, and brackets in a path don't stand
   // for many addresses.
   const options = `--disable --globoff --silent --show-error --output /dev/null --max-time ${timeoutSeconds} --max-redirs 0`;
@@ -120,7 +119,7 @@ ${silent}`;
 }
 
 function requireHost(value: unknown): string {
-  const host = trimmedText(value);
+  const host = trimmedText(value).toLowerCase();
   if (host.length > MAX_HOST_CHARS || !HOST_NAME.test(host) || host.includes('..'))
     throw new Refusal(say('AGENT_PROBE_HOST'));
   return host;
