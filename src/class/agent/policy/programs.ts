@@ -17,8 +17,13 @@ export function holdBackPrograms(path: string, after: string, before = ''): void
 /**
  * The refusal of a change that wasn't made. From then on the person is asked about each change of that file.
  */
-export const heldBack = (reason: PlainTextCode) =>
-  new Refusal(say('AGENT_HELD_BACK', { needsYes: say('AGENT_NEEDS_YES'), reason: say(reason) }));
+export class HeldBack extends Refusal {
+  constructor(readonly reason: string) {
+    super(say('AGENT_HELD_BACK', { needsYes: say('AGENT_NEEDS_YES'), reason }));
+  }
+}
+
+export const heldBack = (reason: PlainTextCode) => new HeldBack(say(reason));
 
 /**
  * Whether a stored error says that the call was held back. Its beginning tells that, in whatever language it

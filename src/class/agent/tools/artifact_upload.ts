@@ -9,7 +9,7 @@ import {
 } from '../resources/file_input';
 import { KEPT_BYTES } from '../resources/ftp_way_back';
 import { changedSince, findingsOf } from './findings';
-import { holdBackHarm } from './held_back';
+import { findHarm, holdBackHarm } from './held_back';
 import { schemaOf } from './schema';
 import { lookAtReplaced } from './seen_files';
 import { refuseRedacted } from './server/file_write';
@@ -59,8 +59,9 @@ function uploadTool(
     requiredCapabilities: ['artifact.upload'],
     executionAdapterIds,
     async look(context, args) {
-      const { path, overwrite } = await readUpload(context.runId, args);
-      return lookAtReplaced(context, path, overwrite, keptBytes);
+      const { text, path, overwrite } = await readUpload(context.runId, args);
+      const harm = await findHarm(context, { path, text, from: '/' });
+      return { ...harm, ...(await lookAtReplaced(context, path, overwrite, keptBytes)) };
     },
     async execute(context, args) {
       const { artifactId, bytes, text, path, overwrite } = await readUpload(context.runId, args);

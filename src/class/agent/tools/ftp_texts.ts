@@ -18,7 +18,7 @@ import { tellingWords } from '../resources/file_text';
 import { SEARCH_TIMEOUT_MS } from '../resources/ftp_search';
 import { patternHint } from '../resources/searched_files';
 import { changedSince, findingsOf, showFile } from './findings';
-import { holdBackHarm } from './held_back';
+import { findHarm, holdBackHarm } from './held_back';
 import { ftpTool, PATH, writablePath } from './remote_files';
 import { parseFileRef, readResource } from './resource_texts';
 import { lookAtFile } from './seen_files';
@@ -107,7 +107,8 @@ export const ftpPatchTool = ftpTool({
   async look(context, args) {
     const { path, before, sha256, encoding, content } = await patch(context, args);
     encodeAtOnce(content, encoding);
-    return { sha256, files: [await showFile(context, { path, before, after: content })] };
+    const harm = await findHarm(context, { path, text: content, before });
+    return { sha256, ...harm, files: [await showFile(context, { path, before, after: content })] };
   },
   async call(context, _ref, args) {
     const { path, before, sha256, encoding, content, applied } = await patch(context, args);
@@ -140,7 +141,8 @@ export const ftpWriteGuardedTool = ftpTool({
   async look(context, args) {
     const { path, content, old } = await readReplaced(context, args);
     encodeAtOnce(content, old?.encoding);
-    return old && { files: [await showFile(context, { path, before: old.content })] };
+    const harm = await findHarm(context, { path, text: content, before: old?.content });
+    return { ...harm, ...(old && { files: [await showFile(context, { path, before: old.content })] }) };
   },
   call: async (context, _ref, args) => write(context, await readReplaced(context, args)),
 });

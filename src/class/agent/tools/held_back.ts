@@ -1,4 +1,4 @@
-import { holdBackPrograms } from '../policy/programs';
+import { HeldBack, holdBackPrograms } from '../policy/programs';
 import { refusePublicPlace, refuseShownSecrets } from './server/shown_folders';
 import type { AgentToolContext } from './tool';
 
@@ -29,4 +29,18 @@ export async function holdBackHarm(
   if (context.targetRef?.kind !== 'terminal') return;
   if (text !== undefined) await refuseShownSecrets(context, path, text, before);
   if (from !== undefined) await refusePublicPlace(context, from, path);
+}
+
+/**
+ * Finds out ahead of the question whether the call would be held back. The card says why, and a yes is then only
+ * to this call.
+ */
+export async function findHarm(context: AgentToolContext, arrival: Arrival): Promise<{ harm?: string }> {
+  try {
+    await holdBackHarm(context, arrival);
+    return {};
+  } catch (error) {
+    if (error instanceof HeldBack) return { harm: error.reason };
+    throw error;
+  }
 }

@@ -18,7 +18,7 @@ import {
   validateResourcePath,
 } from '../resources/file_input';
 import { changedSince, findingsOf } from './findings';
-import { holdBackHarm } from './held_back';
+import { findHarm, holdBackHarm } from './held_back';
 import { parseFileRef, readResource } from './resource_texts';
 import { schemaOf } from './schema';
 import { lookAtFile, lookAtReplaced } from './seen_files';
@@ -197,7 +197,10 @@ async function readNewSettings(
  */
 async function lookAtMoved(context: AgentLookContext, args: Args): Promise<AgentFindings> {
   const found = await lookAtRename(context, args);
-  return { ...found, ...(await findUnaskedChanges(context.unaskedChanges, '', onServers(context))) };
+  const { oldPath, newPath } = readRename(args);
+  const text = await readNewSettings(context, oldPath, newPath);
+  const harm = await findHarm(context, { path: newPath, text, from: oldPath });
+  return { ...found, ...harm, ...(await findUnaskedChanges(context.unaskedChanges, '', onServers(context))) };
 }
 
 async function lookAtRename(context: AgentToolContext, args: Args): Promise<AgentFindings> {

@@ -11,7 +11,7 @@ import { agentResourceRefKey } from '../policy/resource_refs';
 import { sha256Of } from '../resources/file_content';
 import { validateOverwrite, validateResourcePath } from '../resources/file_input';
 import { changedSince, findingsOf, readApprovedText, showFile } from './findings';
-import { holdBackHarm } from './held_back';
+import { findHarm, holdBackHarm } from './held_back';
 import {
   BETWEEN_FILES,
   FILE_PATH,
@@ -67,12 +67,14 @@ export const resourceCopyTool: AgentTool = {
     // Once the model has read a secret, the path could carry it to the other machine, so nothing is asked
     // there before the yes.
     const { replaced, readText } = context.mayTell(copy.to) ? await lookAtDestination(context, copy) : {};
+    const harm = context.mayTell(copy.to) ? await findHarmOfCopy(context, copy, text) : {};
     const before = bytes.length <= MAX_COMPARED_BYTES ? await readText?.() : undefined;
     return {
       sha256: await sha256Of(bytes),
       encoding,
       rights: await readRights(context, copy),
       replaced,
+      ...harm,
       files: [await showFile(context, { path: copy.destination, before, after: text })],
     };
   },
@@ -87,9 +89,7 @@ export const resourceCopyTool: AgentTool = {
     const [side, ref, path] = sourceOf(context, copy);
     const { text, ...source } = await keepText(side, { ref, path, type: 'resource_copy_source', known });
     if (context.isUnasked && tellsSecret(copy, text)) throw heldBack('AGENT_TELLS_SECRET');
-    // No `before` is given: a copy that would replace a file is always asked about.
-    const from = isSame(copy.from, copy.to) ? copy.source : '/';
-    await holdBackHarm(onServer(context, copy.to), { path: copy.destination, text, from });
+    await holdBackHarm(onServer(context, copy.to), arrivalOf(copy, text));
     const { encoding } = source;
     // A text that is written in the encoding in which it was read has the same bytes as before.
     const bytes = await encodeText(text, encoding);
@@ -117,6 +117,16 @@ export const resourceCopyTool: AgentTool = {
 };
 
 const isSame = (one: FileRef, other: FileRef) => agentResourceRefKey(one) === agentResourceRefKey(other);
+
+/** No `before` is given: a copy that would replace a file is always asked about. */
+const arrivalOf = ({ from, source, to, destination: path }: Copy, text: string) => ({
+  ...{ path, text, from: isSame(from, to) ? source : '/' },
+});
+
+async function findHarmOfCopy(context: AgentToolContext, copy: Copy, text: string): Promise<object> {
+  if (context.isUnasked && tellsSecret(copy, text)) return { harm: say('AGENT_TELLS_SECRET') };
+  return findHarm(onServer(context, copy.to), arrivalOf(copy, text));
+}
 
 interface Copy {
   from: FileRef;

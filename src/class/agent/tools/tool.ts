@@ -89,7 +89,10 @@ export interface AgentToolContext {
   platformCapabilities: readonly AgentPlatformCapability[];
   /** Whether to act as root on the server. */
   asRoot?: boolean;
-  /** Nobody has said yes to this call, and the permission mode doesn't allow everything either. */
+  /**
+   * Nobody has said yes to this call, and the permission mode doesn't allow everything either. While a tool looks
+   * ahead of the question, this is so only in automatic mode.
+   */
   isUnasked?: boolean;
   /** The model knows a secret by now, which could stand in whatever it writes. */
   isExposed?: boolean;

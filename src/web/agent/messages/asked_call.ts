@@ -87,7 +87,7 @@ export function readAskedCall(approval: AgentApprovalDTO, files: readonly ShownF
 /** Facts about the target's present state that are shown to the person. */
 const FACTS = [
   ...['program', 'user', 'sizeBytes', 'modifiedAt', 'replacedBytes', 'replacedAt', 'lostForGood'],
-  ...['homeOf', 'status', 'image', 'packages'],
+  ...['harm', 'homeOf', 'status', 'image', 'packages'],
 ];
 
 /**

@@ -48,6 +48,7 @@ export default {
   replacedBytes: 'Size of the replaced file',
   replacedAt: 'Replaced file changed at',
   lostForGood: 'Cannot be restored afterwards',
+  harm: 'Beware',
   homeOf: 'Home folder of',
   status: 'State now',
   image: 'Image',

@@ -360,7 +360,7 @@ export default {
     rootForTask: 'Nothing that this task changes as root on this server is asked about any more',
     areaChanges: 'All changes in {areas}',
     areaRuns:
-      'For an hour, this conversation changes files there without asking. Programs there may run what is changed.',
+      'For an hour, this conversation changes files in {areas} without asking. Programs there may run what is changed.',
     destructiveOnce: 'This can only be allowed one call at a time',
     deny: 'Deny',
   },

@@ -48,6 +48,7 @@ export default {
   replacedBytes: '被覆盖文件的大小',
   replacedAt: '被覆盖文件的修改时间',
   lostForGood: '覆盖后无法恢复',
+  harm: '请注意',
   homeOf: '主目录属于',
   status: '当前状态',
   image: '镜像',

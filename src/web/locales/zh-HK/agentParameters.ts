@@ -48,6 +48,7 @@ export default {
   replacedBytes: '被覆蓋檔案的大小',
   replacedAt: '被覆蓋檔案的修改時間',
   lostForGood: '覆蓋後無法恢復',
+  harm: '請注意',
   homeOf: '主目錄屬於',
   status: '目前狀態',
   image: '映像',

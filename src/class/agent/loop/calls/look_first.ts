@@ -42,7 +42,11 @@ export async function lookFirst(run: ActiveRun, prepared: PreparedCall): Promise
       return found ? { ...prepared, call: { ...call, found } } : prepared;
     }
     const mayTell = (ref: AgentResourceRef) => isToldAnyway(prepared, ref);
-    const context = { ...toolContextOf(run, prepared, lifetime), unaskedChanges: changes, mayTell };
+    const context = {
+      ...toolContextOf(run, prepared, lifetime),
+      ...{ unaskedChanges: changes, mayTell, isExposed: prepared.exposedTo !== undefined },
+      isUnasked: prepared.permissionMode === 'auto',
+    };
     const found = await tool.look?.(context, args);
     return found ? await prepareCall(run, { ...call, found }) : prepared;
   } catch (error) {

@@ -3,6 +3,7 @@ import { type Handles, openHandles } from '../../../../../test/peers/handles';
 import type { AgentGrantScope, AgentToolRisk } from '../../../../rules/agent_permissions';
 import { AGENT_PERMISSION_MODES } from '../../../../rules/permission_modes';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
+import { addHost, updateHost } from '../../../hosts/hosts';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { hashAgentPermissionArguments } from '../../policy/tool_permissions';
 import { agentDatabase } from '../../records/database';
@@ -171,6 +172,15 @@ test('in "auto", a yes to an area is to all changes there, in this conversation 
   expect(inAuto('/srv/shop/a')).toBe('ask');
 });
 
+test('a yes to an area stays with the machine when its host leads to another one', () => {
+  const fields = { name: 'Shop', host: 'old.example', port: 22, osType: 0, user: 'me' };
+  addHost(fields, 'web', true);
+  open('/srv/shop');
+  expect(inAuto('/srv/shop/a')).toBe('allow');
+  updateHost('web', { ...fields, host: 'new.example' }, true);
+  expect(inAuto('/srv/shop/a')).toBe('ask');
+});
+
 test('a move to another area needs a yes to both', () => {
   const move = tool('file_rename', 'write', { paths: { oldPath: 'move', newPath: 'replace' } });
   const args = { oldPath: '/srv/shop/a', newPath: '/opt/jobs/a' };
@@ -197,11 +207,13 @@ test('in "auto", what the run has made itself is written on unasked, until somet
   carryOut('file_mkdir', { path: '/srv/new/src' }, {}, { made: '/srv/new' });
   carryOut('file_mkdir', { path: '/srv/old/hooks' });
   carryOut('file_mkdir', { path: '/var/www/new' });
+  carryOut('file_mkdir', { path: '/etc/new' });
   carryOut('file_write_atomic', { path: '/tmp/a.py' });
   carryOut('file_read', { path: '/tmp/a.py' }, { risk: 'controlled' });
-  // Any visitor can start what is new on a web site.
-  const paths = ['/srv/new/makefile', '/tmp/a.py', '/srv/old/hooks/post-receive', '/var/www/new/a.php'];
-  expect(paths.map((path) => inAuto(path))).toEqual(['allow', 'allow', 'ask', 'ask']);
+  const paths = ['/srv/new/makefile', '/tmp/a.py', '/srv/old/hooks/post-receive'];
+  expect(paths.map((path) => inAuto(path))).toEqual(['allow', 'allow', 'ask']);
+  // A visitor or a program may have waited for these.
+  expect(['/var/www/new/a.php', '/etc/new/a'].map((path) => inAuto(path))).toEqual(['ask', 'ask']);
   expect(inAuto('/srv/new/a', { targetRef: terminal('database') })).toBe('ask');
   carryOut('ssh_service_action', { service: 'shop', action: 'restart' }, { targetRef: terminal('other') });
   expect(inAuto('/srv/new/a')).toBe('ask');

@@ -87,7 +87,8 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
   areasToOpen(call: DecidedCall): string[] {
     const areas = areasAskedAbout(call).flatMap((area) => area ?? []);
     const isWhole = areas.length === areasAskedAbout(call).length;
-    return isWhole && !this.guard(call) && !this.changesHeldBackFile(call) ? areas : [];
+    const asksForMore = this.guard(call) || this.changesHeldBackFile(call) || isGrave(call.arguments.found);
+    return isWhole && !asksForMore ? areas : [];
   }
 
   /** A script of this machine that the run has only just made can be changed like any text. */
@@ -105,9 +106,13 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     return this.holds(this.approvals.listGrantsOfConversation(call.runId), isOfArea);
   }
 
-  /** Whether nothing can have started what the run has made there. On a web site, any visitor may have. */
+  /**
+   * Whether nothing can have started what the run has made there. On a web site any visitor may have, and in
+   * `/etc` a program that has only waited for a folder of this name.
+   */
   private isOwnDraft({ runId, targetRef }: DecidedCall, area: string): boolean {
-    return !isSite(targetRef) && !isServed(`${area}/`) && this.approvals.isDraft(runId, targetRef, area);
+    const isLookedFor = isSite(targetRef) || isServed(`${area}/`) || area.includes('/etc/');
+    return !isLookedFor && this.approvals.isDraft(runId, targetRef, area);
   }
 
   /**
@@ -174,6 +179,10 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
       });
   }
 }
+
+/** Whether a look ahead of the question has found more to it than that something changes. */
+const isGrave = (found: unknown): boolean =>
+  isPlainRecord(found) && (found.harm !== undefined || found.homeOf !== undefined);
 
 /** What a call changes as root has a question of its own, and the other modes ask about each change. */
 const areasAskedAbout = (call: DecidedCall): (string | undefined)[] =>

@@ -1,5 +1,6 @@
 import { applyTextPatch, normalizePatchOperations, PATCH_LIMITS } from '../../resources/text_patch';
 import { changedSince, findingsOf, showFile } from '../findings';
+import { findHarm } from '../held_back';
 import { schemaOf } from '../schema';
 import type { AgentToolContext } from '../tool';
 import { VALIDATORS } from './config_checks';
@@ -48,7 +49,8 @@ export const filePatchAtomicTool = serverTool({
   async look(context, args) {
     const { path, before, sha256, encoding, content, validator } = await patch(context, args);
     buildAtomicFileWriteCommand(path, sha256, content, validator, encoding);
-    return { sha256, files: [await showFile(context, { path, before, after: content })] };
+    const harm = await findHarm(context, { path, text: content, before });
+    return { sha256, ...harm, files: [await showFile(context, { path, before, after: content })] };
   },
   async execute(context, args) {
     const { path, before, sha256, encoding, content, validator, applied } = await patch(context, args);

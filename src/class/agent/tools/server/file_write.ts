@@ -9,7 +9,7 @@ import { tellingWords } from '../../resources/file_text';
 import type { AgentCommandResult } from '../../resources/operations';
 import { machineOf } from '../../resources/saved_connections';
 import { showFile } from '../findings';
-import { holdBackHarm } from '../held_back';
+import { findHarm, holdBackHarm } from '../held_back';
 import { schemaOf } from '../schema';
 import type { AgentToolContext } from '../tool';
 import { VALIDATORS } from './config_checks';
@@ -61,17 +61,19 @@ export const fileWriteAtomicTool = serverTool({
   async look(context, { path, expectedSha256, content, validator }) {
     refuseRedacted(content);
     const { change } = buildAtomicFileWriteCommand(path, expectedSha256, content, validator);
+    const arrival = { path: change.path, text: String(content), from: context.isExposed ? '/' : undefined };
     if (expectedSha256 === undefined) {
       const failure = failureOf(await executeAgentCommand(context, newFileScript(change.path)));
       if (failure) throw new Refusal(failure);
-      return undefined;
+      return findHarm(context, arrival);
     }
     const now = await readShownText(context, change.path, { words: tellingWords(String(content)) });
     // If the old file can't be shown as text, the card has the whole new one.
-    if (!now) return undefined;
+    if (!now) return findHarm(context, arrival);
     if (now.sha256 !== change.expectedSha256) throw new Refusal(say('AGENT_DIGEST_DIFFERS'));
     encodeAtOnce(String(content), now.encoding);
-    return { files: [await showFile(context, { path: change.path, before: now.content })] };
+    const files = [await showFile(context, { path: change.path, before: now.content })];
+    return { files, ...(await findHarm(context, { ...arrival, before: now.content })) };
   },
   async execute(context, { path, expectedSha256, content, validator }) {
     refuseRedacted(content);
