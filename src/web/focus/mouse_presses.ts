@@ -73,7 +73,9 @@ export function useMousePresses(): void {
 
 function pressedAt(target: EventTarget | null): Element | undefined {
   if (!(target instanceof Element)) return undefined;
-  return target.closest(PRESSABLE) ?? target.closest('label')?.control ?? undefined;
+  // The component kit's select gives the keys to a field that takes up only a part of it.
+  const select = target.closest('.el-select')?.querySelector('[role=combobox][readonly]');
+  return target.closest(PRESSABLE) ?? select ?? target.closest('label')?.control ?? undefined;
 }
 
 /** Whether the keys belong where the press has led: to an open menu or dialog, or to boxes that are being ticked. */

@@ -234,9 +234,10 @@ export class ShellTerminal {
   async emptyLine(signal: AbortSignal): Promise<keyof typeof LINE_KEYS | undefined> {
     const isReady = () => !signal.aborted && !this.destroyed && this.transport.isReady();
     if (!isReady()) return undefined;
-    const keys = await this.transport.lineKeys();
+    const [keys, isEditor] = await Promise.all([this.transport.lineKeys(), this.takesLinesAsText()]);
     if (!isReady() || (keys === 'unknown' && isQuestion(textBeforeCursor(this.emulator)))) return undefined;
-    this.input.send(LINE_KEYS[keys]);
+    // The keys would delete a line of the text.
+    if (!isEditor) this.input.send(LINE_KEYS[keys]);
     if (keys === 'idle') await this.nextPrompt();
     return isReady() ? keys : undefined;
   }
