@@ -157,26 +157,24 @@ test('open files go where they are wanted, and the terminal makes room for them'
 
 test('a saved command runs in all terminals, and once', async () => {
   await page.getByRole('button', { name: label('terminal.commandPane.quickCommand') }).click();
-  const [picker, saved] = [
+  const [picker, saved, text] = [
     page.getByRole('button', { name: label('terminal.commandPane.commonCommand') }),
     page.getByRole('treeitem', { name: '谁' }),
+    page.getByLabel(label('terminal.commandPane.commandLine'), { exact: true }).and(page.locator(':focus')),
   ];
   await picker.hover();
   await saved.waitFor();
   // What the pointer alone has opened goes first, and what was typed stays.
   await page.keyboard.press('Escape');
   await saved.waitFor({ state: 'hidden' });
-  await page
-    .getByLabel(label('terminal.commandPane.commandLine'), { exact: true })
-    .and(page.locator(':focus'))
-    .waitFor();
+  await text.waitFor();
   await page.mouse.move(0, 0);
   await picker.hover();
   await saved.click();
-  await page.getByRole('combobox', { name: label('localWorkspace.terminal.commandScope') }).press('Enter');
+  await page.getByText(label('terminal.commandPane.scope.currentWindow')).filter({ visible: true }).click();
   await page.getByRole('option', { name: label('terminal.commandPane.scope.allSessions') }).click();
   expect(await findBarriers(page)).toEqual([]);
-  await page.getByLabel(label('terminal.commandPane.commandLine'), { exact: true }).focus();
+  await text.waitFor();
   // The key is held a little too long.
   for (const key of ['Control', 'Enter', 'Enter']) await page.keyboard.down(key);
   for (const key of ['Enter', 'Control']) await page.keyboard.up(key);
