@@ -7,7 +7,8 @@ export const isChanging = (risk: AgentToolRisk | undefined): boolean =>
 
 /**
  * What an approval covers: only this call, all calls of the tool in this run, or all calls with the same
- * arguments.
+ * arguments. For a change as root, or in an area that the card names, "tool_run" covers all such changes, whichever
+ * tool makes them.
  */
 export const AGENT_GRANT_SCOPES = ['once', 'tool_run', 'call_signature'] as const;
 export type AgentGrantScope = (typeof AGENT_GRANT_SCOPES)[number];

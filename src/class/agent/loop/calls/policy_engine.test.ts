@@ -31,6 +31,8 @@ const tool = (name: string, risk: AgentToolRisk, fields: Partial<PolicyTool> = {
   risk,
   ...fields,
 });
+const id = (digit: number) => `0000000a-0000-4000-8000-00000000000${digit}`;
+const HERE = { kind: 'local', deviceId: id(1), environmentId: id(2) } as const;
 const terminal = (connectionId: string): AgentResourceRef => ({ kind: 'terminal', connectionId });
 const evaluate = (asked: PolicyTool, args: object, changes: Partial<DecidedCall> = {}) =>
   engine.evaluate({
@@ -148,7 +150,8 @@ function open(area: string, fields: Partial<NewAgentToolCall> = {}) {
     ...{ arguments: {}, approval: 'pending', targetRef: terminal('web'), ...fields },
   });
   const areas = [markOn(fields.targetRef ?? terminal('web'), area)];
-  store.decideToolCall(row.runId, row.callId, { approved: true, scope: 'tool_run', areas });
+  const call = { digest: () => row.argumentHash };
+  store.decideToolCall(row.runId, row.callId, { approved: true, scope: 'tool_run', areas, call });
 }
 
 test('in "auto", a yes to an area is to all changes there, in this conversation and on this server', () => {
@@ -179,6 +182,17 @@ test('a yes to an area stays with the machine when its host leads to another one
   expect(inAuto('/srv/shop/a')).toBe('allow');
   updateHost('web', { ...fields, host: 'new.example' }, true);
   expect(inAuto('/srv/shop/a')).toBe('ask');
+});
+
+test('a yes to an area of this machine goes with the permission for the machine', () => {
+  const targetRef = HERE;
+  const here = { ...write, localExecutionClass: 'bounded_mutation' } as const;
+  const decide = () => evaluate(here, { path: '/srv/shop/a' }, { permissionMode: 'auto', targetRef });
+  open('/srv/shop', { targetRef, argumentHash: 'a'.repeat(64) });
+  open('/srv/shop');
+  expect(decide()).toBe('allow');
+  store.revokeGrantsHere();
+  expect([decide(), inAuto('/srv/shop/a')]).toEqual(['ask', 'allow']);
 });
 
 test('a move to another area needs a yes to both', () => {
@@ -228,12 +242,11 @@ test('an approval ends in time, and is noted as ended', () => {
 });
 
 test('on this machine a yes covers the very same call, as long as all holds under which it was given', () => {
-  const id = (digit: number) => `0000000a-0000-4000-8000-00000000000${digit}`;
   const write = tool('local_file_write_atomic', 'write', {
     localExecutionClass: 'bounded_mutation',
     approvalScopes: ['once', 'call_signature'],
   });
-  const targetRef = { kind: 'local', deviceId: id(1), environmentId: id(2) } as const;
+  const targetRef = HERE;
   const args = { cwd: '/home/me', path: '/home/me/a', content: 'a' };
   const argumentHash = 'a'.repeat(64);
   const decide = (digest: () => string) => evaluate(write, args, { targetRef, digest });
