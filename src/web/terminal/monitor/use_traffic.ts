@@ -18,7 +18,7 @@ export function useTraffic(sample: Readonly<Ref<MonitorSample | undefined>>) {
   function add({ net, sampledAt }: MonitorSample): boolean {
     const found = net.find(({ iface }) => iface === name.value);
     if (!found) return false;
-    const kept = history.value.filter((one) => sampledAt - one.sampledAt < KEPT_MS);
+    const kept = history.value.filter((one) => Math.abs(sampledAt - one.sampledAt) < KEPT_MS);
     history.value = [...kept, { ...found, sampledAt }];
     return true;
   }
