@@ -7,6 +7,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { agentDatabase, withAgentTransaction } from '../../src/class/agent/records/database';
 import { insertRow } from '../../src/class/database/rows';
 import { AgentConversation, AgentRun } from '../../src/entity/agent_conversation';
+import { AGENT_LIMITS } from '../../src/rules/agent_contract';
 import { openHandles } from '../peers/handles';
 import { improvise, ModelService } from '../peers/model_service';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
@@ -113,6 +114,24 @@ test('a task is written with an input method and sent by Enter; what is written 
   await until(async () => expect(await latestRun()).toMatchObject({ task: '你好\nagain' }));
   await button(label('aiAgentPanel.send')).waitFor();
   expect(await text().inputValue()).toContain('and more');
+});
+
+test('a pasted log keeps its end, where the error is, and Ctrl+Z takes it out again', async () => {
+  await button(label('aiAgentPanel.newConversation')).click();
+  await text().fill('What is wrong? ');
+  const lines = Array.from({ length: 500 }, (_, at) => `${at}: ${'something has happened, '.repeat(3)}`);
+  await page.evaluate((log) => navigator.clipboard.writeText(log), [...lines, 'disk full'].join('\n'));
+  await page.keyboard.press('Control+v');
+  await until(async () => {
+    const written = await text().inputValue();
+    expect(written).toMatch(/^What is wrong\? 0: something/);
+    expect(written).toContain(`\n${label('aiAgentPanel.pasteGap')}\n`);
+    expect(written).toMatch(/\n499: .*\ndisk full$/);
+    expect(written).toHaveLength(AGENT_LIMITS.taskChars);
+  });
+  await page.keyboard.press('Control+z');
+  expect(await text().inputValue()).toBe('What is wrong? ');
+  await text().fill('');
 });
 
 test('full access is asked for, and whoever says no goes on where they were', async () => {

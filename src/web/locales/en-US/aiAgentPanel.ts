@@ -75,8 +75,9 @@ export default {
   loadingApproval: 'Loading the operation to approve…',
   noAnswer: 'The model has written no answer. Ask again, or try another model.',
   unreadable: 'This is encrypted with an earlier passphrase, and can’t be read now.',
+  pasteGap: '[The middle of this text was left out]',
   pasteCut:
-    'What you pasted is too long, and only its beginning was taken: a task may have {count} characters. Save it as a file and have the AI read that.',
+    'What you pasted is too long, so its middle was left out: a task may have {count} characters. Save it as a file and have the AI read that.',
   cancelledHint: 'You stopped the task. What was done stays.',
   roundsUsedUp:
     'The agent has used up its {count} rounds for this task. If anything is left to do, choose “Continue”.',

@@ -74,7 +74,8 @@ export default {
   loadingApproval: '正在加载待确认操作…',
   noAnswer: '模型没有写出回答。可以继续追问，或换一个模型再试。',
   unreadable: '这段内容用以前的安全密码加密，现在无法读取。',
-  pasteCut: '粘贴的内容太长，只放入了前面的部分：一个任务最多 {count} 个字符。可以先存成文件，让 AI 读取。',
+  pasteGap: '[此处省去了中间的部分]',
+  pasteCut: '粘贴的内容太长，已省去中间的部分：一个任务最多 {count} 个字符。可以先存成文件，让 AI 读取。',
   cancelledHint: '任务已停止，已经完成的步骤和可用内容已保留。',
   roundsUsedUp: '此任务的 {count} 轮已经用完。如果还有没做完的，请点“继续”。',
   interruptedHint:

@@ -75,7 +75,8 @@ export default {
   loadingApproval: '正在載入待確認操作…',
   noAnswer: '模型沒有寫出回答。可以繼續追問，或換一個模型再試。',
   unreadable: '這段內容用以前的安全密碼加密，現在無法讀取。',
-  pasteCut: '貼上的內容太長，只放入了前面的部分：一個任務最多 {count} 個字元。可以先存成檔案，讓 AI 讀取。',
+  pasteGap: '[此處省去了中間的部分]',
+  pasteCut: '貼上的內容太長，已省去中間的部分：一個任務最多 {count} 個字元。可以先存成檔案，讓 AI 讀取。',
   cancelledHint: '任務已停止，已經完成的步驟和可用內容已保留。',
   roundsUsedUp: '此任務的 {count} 輪已經用完。如果還有未完成的，請按「繼續」。',
   interruptedHint:
