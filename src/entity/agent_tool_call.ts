@@ -72,7 +72,8 @@ export const AgentPermissionGrant = sqliteTable(
     toolVersion: text('tool_version').notNull().default('1.0.0'),
     /**
      * The digest of the arguments that are allowed. Empty allows the tool with any arguments, "root" allows
-     * every change as root, and "area" with a digest allows all changes in that area.
+     * every change as root, "root reads" whatever is read as root, and "area" with a digest all changes in that
+     * area.
      */
     argumentHash: text('argument_hash').notNull().default(''),
     risk: text('risk').$type<AgentToolRisk>().notNull().default('controlled'),

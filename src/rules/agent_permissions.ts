@@ -13,6 +13,15 @@ export const isChanging = (risk: AgentToolRisk | undefined): boolean =>
 export const AGENT_GRANT_SCOPES = ['once', 'tool_run', 'call_signature'] as const;
 export type AgentGrantScope = (typeof AGENT_GRANT_SCOPES)[number];
 
+const FILE_CONTENT_READ_TOOLS = ['file_read', 'file_search', 'file_tail', 'ftp_read', 'ftp_search'];
+
+/**
+ * Whether the tool reads a file of a server, whole or in parts. One approval serves all of these tools, and covers
+ * whatever they read or search for in the file or folder.
+ */
+export const isFileContentReadTool = (toolName: string): boolean =>
+  FILE_CONTENT_READ_TOOLS.includes(toolName);
+
 /** The worst that a tool for this machine can do. */
 export const LOCAL_EXECUTION_CLASSES = [
   'read',

@@ -15,7 +15,7 @@ import { isServed, isSite, publishes } from './published_files';
 import { holdsRedactionMark } from './redaction';
 import { isResourceRef } from './resource_refs';
 import { isSensitiveFilePath } from './sensitive_paths';
-import { allowedAgentGrantScopes, isRootChange } from './tool_permissions';
+import { allowedAgentGrantScopes, ROOT_READS, rootScopeOf } from './tool_permissions';
 
 interface GuardedCall {
   tool: Pick<
@@ -90,8 +90,10 @@ export function grantScopesOf(
   { exposedTo, mode }: { exposedTo?: readonly string[] | undefined; mode: AgentPermissionMode },
 ): readonly AgentGrantScope[] | undefined {
   if (guardCall({ tool, arguments: args, exposedTo })) return ['once'];
-  if (args.asRoot === true)
-    return mode === 'auto' && isRootChange(tool.risk, args) ? ['once', 'tool_run'] : ['once'];
+  if (args.asRoot === true) {
+    const scope = rootScopeOf(tool.risk, args);
+    return scope === ROOT_READS || (scope && mode === 'auto') ? ['once', 'tool_run'] : ['once'];
+  }
   const { definition, approvalScopes, localExecutionClass } = tool;
   return allowedAgentGrantScopes(definition.name, args, approvalScopes, localExecutionClass);
 }

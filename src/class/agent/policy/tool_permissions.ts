@@ -5,6 +5,7 @@ import {
   AGENT_GRANT_SCOPES,
   type AgentGrantScope,
   type AgentToolRisk,
+  isFileContentReadTool,
   type LocalExecutionClass,
 } from '../../../rules/agent_permissions';
 import type { AgentPermissionMode } from '../../../rules/permission_modes';
@@ -19,20 +20,12 @@ import {
 import { isOfThisMachine } from './resource_refs';
 import { isSensitiveFilePath } from './sensitive_paths';
 
-/** Tools that read the same file, whole or in parts. One approval serves all of them. */
-const FILE_CONTENT_READ_TOOLS = ['file_read', 'file_search', 'file_tail', 'ftp_read', 'ftp_search'];
-
 /**
  * Reads the mode from a setting or a stored run. A value that is no mode counts as the one that asks first.
  */
 export function normalizeAgentPermissionMode(value: unknown): AgentPermissionMode {
   return isPermissionMode(value) ? value : 'confirm';
 }
-
-export const isFileContentReadTool = (toolName: string): boolean =>
-  FILE_CONTENT_READ_TOOLS.includes(toolName);
-
-export const filePermissionToolNames = (): string[] => [...FILE_CONTENT_READ_TOOLS];
 
 /**
  * The part of a call's arguments that may not change after an approval. Which part of a file is read may
@@ -76,12 +69,21 @@ export function agentToolRequiresExactArguments(toolName: string, risk: AgentToo
   return risk === 'write' || isFileContentReadTool(toolName);
 }
 
-/** Stored in place of a digest when the approval covers all changes as root on the server of the call. */
+/**
+ * Stored in place of a digest when the approval covers all changes as root on the server of the call, or all that is
+ * read there as root.
+ */
 export const ROOT_CHANGES = 'root';
+export const ROOT_READS = 'root reads';
 
-/** These changes can be approved together: one by one, they would only teach people to say yes. */
-export const isRootChange = (risk: AgentToolRisk, args: unknown): boolean =>
-  risk === 'write' && memberOf(args, 'asRoot') === true;
+/**
+ * What can be approved together with a call as root: one by one, they would only teach people to say yes. Undefined
+ * for a call that is approved by itself, and for one that isn't as root.
+ */
+export function rootScopeOf(risk: AgentToolRisk, args: unknown): string | undefined {
+  if (memberOf(args, 'asRoot') !== true || risk === 'destructive') return undefined;
+  return risk === 'write' ? ROOT_CHANGES : ROOT_READS;
+}
 
 /** Fails for a scope that the call can't have. For a call on a server the tool's own list is `allowedAgentGrantScopes`. */
 export function assertAgentGrantScope(
@@ -98,7 +100,7 @@ export function assertAgentGrantScope(
   }
   if (!AGENT_GRANT_SCOPES.some((known) => known === scope))
     throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_SCOPE_REFUSED'));
-  const isOneTool = scope === 'tool_run' && !isRootChange(risk, args);
+  const isOneTool = scope === 'tool_run' && !rootScopeOf(risk, args);
   if (isOneTool && agentToolRequiresExactArguments(toolName, risk))
     throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_SCOPE_EXACT'));
   if (scope === 'once') return;

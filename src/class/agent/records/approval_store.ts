@@ -1,4 +1,4 @@
-import { and, desc, eq, like, or, type SQL, sql } from 'drizzle-orm';
+import { and, desc, eq, inArray, like, or, type SQL, sql } from 'drizzle-orm';
 import { newId } from '../../../common/common';
 import { say } from '../../../common/say';
 import { AgentApproval, AgentPermissionGrant, AgentToolCall } from '../../../entity/agent_tool_call';
@@ -10,7 +10,7 @@ import { AREA_MARK } from '../policy/changed_areas';
 import type { FrozenCall } from '../policy/frozen_call';
 import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
 import { redactStoredText } from '../policy/stored_redaction';
-import { assertAgentGrantScope, isRootChange, ROOT_CHANGES } from '../policy/tool_permissions';
+import { assertAgentGrantScope, ROOT_CHANGES, ROOT_READS, rootScopeOf } from '../policy/tool_permissions';
 import { AgentRefusal } from '../refusal';
 import { boundedCount } from './bounded_count';
 import { isOfConversation } from './conversation_runs';
@@ -174,7 +174,10 @@ function revoke(tx: Transaction, which: SQL | undefined): void {
  */
 function closeAreas(tx: Transaction, runId: string): void {
   const { runId: column, argumentHash } = AgentPermissionGrant;
-  const isForMany = or(eq(argumentHash, ROOT_CHANGES), like(argumentHash, `${AREA_MARK}%`));
+  const isForMany = or(
+    inArray(argumentHash, [ROOT_CHANGES, ROOT_READS]),
+    like(argumentHash, `${AREA_MARK}%`),
+  );
   revoke(tx, and(isOfConversation(column, runId), isForMany));
 }
 
@@ -210,7 +213,7 @@ function assertDecision(
 
 function markOfScope(approval: AgentApprovalRow, scope: AgentGrantScope): string {
   if (scope === 'call_signature') return approval.argumentHash;
-  return isRootChange(approval.risk, parseJson(approval.arguments)) ? ROOT_CHANGES : '';
+  return rootScopeOf(approval.risk, parseJson(approval.arguments)) ?? '';
 }
 
 type Granted = Pick<AgentPermissionGrantRow, 'scope' | 'argumentHash' | 'expiresAt'>;

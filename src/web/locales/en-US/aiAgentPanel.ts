@@ -357,8 +357,12 @@ export default {
     once: 'This time only',
     sameArguments: 'The very same, in this task',
     thisRun: 'This tool, in this task',
+    readsOfPath: 'All that reads this file or folder, in this task',
     rootChanges: 'All root changes in this task',
     rootForTask: 'Nothing that this task changes as root on this server is asked about any more',
+    rootReads: 'Everything that is read as root in this task',
+    rootReadsForTask:
+      'Nothing that this task reads as root on this server is asked about any more, except for passwords',
     areaChanges: 'All changes in {areas}',
     areaRuns:
       'For an hour, this conversation changes files in {areas} without asking. Programs there may run what is changed.',

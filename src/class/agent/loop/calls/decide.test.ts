@@ -11,6 +11,7 @@ import {
 } from '../../../../../test/peers/agent_runs';
 import { requireHandle } from '../../../../common/common';
 import { Refusal } from '../../../../common/errors';
+import type { AgentGrantScope } from '../../../../rules/agent_permissions';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
 import { markOfArea } from '../../policy/changed_areas';
 import { NoRoot } from '../../resources/no_root';
@@ -116,27 +117,39 @@ test('a folder with a slash at its end is the same folder, for the guard, too', 
   expect(done).toMatchObject([{ path: '/var/log' }, { path: '/' }]);
 });
 
-test('in "auto" a call as root asks: what only reads once a server, a change until the person allows all of them', async () => {
-  const definition = { name: '', description: '', parameters: schemaOf({ asRoot: { type: 'boolean' } }) };
-  offer('read', { ...onHosts, definition: { ...definition, name: 'read' } });
-  for (const name of ['write', 'move'])
-    offer(name, { ...onHosts, risk: 'write', definition: { ...definition, name } });
-  const ask = (name: string, targetRef = WEB) => ({
-    toolCalls: [{ name, arguments: { asRoot: true, targetRef } }],
-  });
-  const calls = [ask('read'), ask('read'), ask('write'), ask('write'), ask('move'), ask('move', MAIL)];
-  agent.script.push(...calls, { text: 'done' });
-  const runId = agent.start({ permissionMode: 'auto', boundTargets: [WEB, MAIL] });
-  const asked: string[] = [];
-  let outcome = await agent.launch(runId);
-  while (outcome.status === 'waiting_approval') {
-    asked.push(outcome.pendingToolCall.name);
-    const scope = asked.length === 3 ? 'tool_run' : 'once';
-    agent.store.decideToolCall(runId, outcome.pendingToolCall.id, { approved: true, scope });
-    outcome = await agent.launch(runId);
-  }
-  expect([asked, done.length]).toEqual([['read', 'write', 'write', 'move'], 6]);
-});
+test.each(['auto', 'confirm'] as const)(
+  'in "%s" each call as root asks, until the person allows all that reads, or all that changes something, on a server',
+  async (permissionMode) => {
+    const parameters = schemaOf({ asRoot: { type: 'boolean' } });
+    const risks = { list: 'read', read: 'controlled', write: 'write', move: 'write' } as const;
+    for (const [name, risk] of Object.entries(risks))
+      offer(name, { ...onHosts, risk, definition: { name, description: '', parameters } });
+    const steps = [
+      ...[['read'], ['read', 'tool_run'], ['list', ''], ['read', ''], ['list', 'once', MAIL]],
+      ...(permissionMode === 'auto'
+        ? [['write'], ['write', 'tool_run'], ['move', ''], ['move', 'once', MAIL]]
+        : []),
+    ] as [name: string, scope?: AgentGrantScope | '', targetRef?: AgentResourceRef][];
+    const answers = steps.map(([name, _scope, targetRef = WEB]) => ({
+      toolCalls: [{ name, arguments: { asRoot: true, targetRef } }],
+    }));
+    agent.script.push(...answers, { text: 'done' });
+    const runId = agent.start({ permissionMode, boundTargets: [WEB, MAIL] });
+    const asked: unknown[] = [];
+    let outcome = await agent.launch(runId);
+    while (outcome.status === 'waiting_approval') {
+      const [, scope = 'once'] = steps[done.length] ?? [];
+      asked.push(done.length);
+      agent.store.decideToolCall(runId, outcome.pendingToolCall.id, {
+        approved: true,
+        scope: scope || 'once',
+      });
+      outcome = await agent.launch(runId);
+    }
+    expect(done).toHaveLength(steps.length);
+    expect(asked).toEqual(steps.flatMap(([, scope], at) => (scope === '' ? [] : at)));
+  },
+);
 
 test.each(['a call', 'the first look at the server'])(
   'once %s has shown that sudo wants a password, nobody is asked about root there',

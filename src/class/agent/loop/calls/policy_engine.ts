@@ -2,7 +2,11 @@
  * Decides which calls the person is asked about, by the permission mode, by what a call can do at worst, and
  * by what the person has said in the run so far.
  */
-import { type AgentPolicyDecision, isChanging } from '../../../../rules/agent_permissions';
+import {
+  type AgentPolicyDecision,
+  isChanging,
+  isFileContentReadTool,
+} from '../../../../rules/agent_permissions';
 import type { AgentPermissionMode } from '../../../../rules/permission_modes';
 import { isPlainRecord } from '../../../../rules/records';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
@@ -13,12 +17,7 @@ import { decideByLocalClass } from '../../policy/local_permissions';
 import { wasHeldBack } from '../../policy/programs';
 import { isServed, isSite } from '../../policy/published_files';
 import { agentResourceRefKey, parseOptionalStoredAgentResourceRef } from '../../policy/resource_refs';
-import {
-  agentToolRequiresExactArguments,
-  isFileContentReadTool,
-  isRootChange,
-  ROOT_CHANGES,
-} from '../../policy/tool_permissions';
+import { agentToolRequiresExactArguments, ROOT_READS, rootScopeOf } from '../../policy/tool_permissions';
 import { AgentApprovalStore, type AgentPermissionGrantRow } from '../../records/approval_store';
 import { machineOf } from '../../resources/saved_connections';
 import type { AgentTool } from '../../tools/tool';
@@ -78,9 +77,12 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     const areas = areasAskedAbout(call);
     const closed = areas.filter((area) => area === undefined || !this.isOpen(call, area));
     if (closed.some((area) => area === undefined || !this.isOwnDraft(call, area))) return 'ask';
-    const isAgreed =
-      isRootChange(call.tool.risk, call.arguments) || (areas.length > 0 && closed.length === 0);
-    const asks = decision === 'ask' || call.hasMadeUpAddress || (!isAgreed && this.isDoubted(call));
+    const rootScope = rootScopeOf(call.tool.risk, call.arguments);
+    const isAgreed = rootScope !== undefined || (areas.length > 0 && closed.length === 0);
+    const asks =
+      call.hasMadeUpAddress ||
+      (decision === 'ask' && rootScope !== ROOT_READS) ||
+      (!isAgreed && this.isDoubted(call));
     return asks && !this.isGranted(call) ? 'ask' : 'allow';
   }
 
@@ -115,27 +117,14 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     return !isLookedFor && this.approvals.isDraft(runId, targetRef, area);
   }
 
-  /**
-   * Whether the person is asked about a call as root. If it only reads, one yes is enough for a server and a
-   * run. Others are asked about each time, unless the person has allowed them for the rest of the run.
-   */
+  /** Whether the person is asked about a call as root. A yes is to this call, unless they allow all of its kind. */
   private asksForRoot(call: DecidedCall): boolean {
-    const { runId, tool, targetRef, arguments: args } = call;
+    const { runId, tool, arguments: args } = call;
     if (args.asRoot !== true) return false;
-    if (isRootChange(tool.risk, args))
-      return !this.holds(
-        this.approvals.listPermissionGrants(runId),
-        (grant) => grant.argumentHash === ROOT_CHANGES && coversTarget(grant, call),
-      );
-    if (tool.risk === 'destructive') return true;
-    const target = targetRef ? JSON.stringify(targetRef) : '';
-    const isRoot = (stored: string) => {
-      const asked = parseJson(stored);
-      return isPlainRecord(asked) && asked.asRoot === true;
-    };
-    return !this.approvals
-      .listWeightyCalls(runId)
-      .some((row) => row.approval === 'approved' && row.targetRef === target && isRoot(row.arguments));
+    const scope = rootScopeOf(tool.risk, args);
+    const isOfKind = (grant: AgentPermissionGrantRow) =>
+      grant.argumentHash === scope && coversTarget(grant, call);
+    return !scope || !this.holds(this.approvals.listPermissionGrants(runId), isOfKind);
   }
 
   /**
