@@ -1,7 +1,7 @@
 import { until } from '@vueuse/core';
 import { computed, onUnmounted, ref, shallowRef } from 'vue';
 import type { TextEncoding } from '../../../types/text_encoding';
-import { expectChange } from '../../focus/awaited';
+import { expectChange, isAwaited } from '../../focus/awaited';
 import { showErrorToast } from '../../widgets/toasts';
 import { askToClose } from './ask_to_close';
 import type { OpenText } from './open_text';
@@ -72,10 +72,11 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
   }
 
   /**
-   * Shows a text that was to close but isn't saved. A person who types in another text meanwhile stays there.
+   * Shows a text that was to close but isn't saved. A person who types in another text meanwhile, or goes on
+   * typing in the same one, stays there.
    */
   function showUnsaved(text: Text, beginChange: () => boolean): void {
-    if (beginChange()) show(text);
+    if (beginChange() && isAwaited()) show(text);
     const { path, saveFailure } = text.document;
     if (saveFailure) showErrorToast(`${nameOf(path)}: ${saveFailure}`);
   }
