@@ -161,6 +161,24 @@ test('a folder from the desktop is sent, a new one made, a file renamed, edited 
   );
 });
 
+test('after a path was typed, the keys act on its files and not on the text beside them', async () => {
+  const text = page.locator('.editor-tabs:visible').getByRole('button', { name: /HOME.conf$/ });
+  for (const [directory, first] of [
+    [join(folder, 'a'), 'b'],
+    [folder, 'a'],
+  ] as const) {
+    await text.click();
+    await page.locator('.ace_text-input:focus').waitFor();
+    await pane()
+      .getByRole('button', { name: label('word.path') })
+      .click();
+    await page.keyboard.type(directory);
+    await press('Enter');
+    await row(first).and(page.locator(':focus')).waitFor();
+  }
+  await text.click();
+});
+
 test('a text that has changed meanwhile is written over only when somebody asks for it', async () => {
   const file = join(folder, "it's $HOME.conf");
   const notice = page.locator('.notice-bar:visible');

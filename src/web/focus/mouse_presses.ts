@@ -10,13 +10,20 @@ const PRESSABLE =
 /** What opens there has the keys until it closes. */
 const PASSING = '[role=dialog], [role=menu], [popover], .el-popper';
 
+/** What the mouse has pressed, and no key has led to since. */
+const pressed = new WeakSet<Element>();
+
+/** Focuses an element to which keys have led. They stay there, even if the mouse has pressed it before. */
+export function focusByKeys(element: HTMLElement): void {
+  pressed.delete(element);
+  element.focus();
+}
+
 /**
  * For the page's frame: the mouse only points. Whoever presses a button with it types on where they worked before,
  * or the next blank would press the button again. Only whoever has come there by keys stays.
  */
 export function useMousePresses(): void {
-  /** What the mouse has pressed, and no key has led to since. */
-  const pressed = new WeakSet<Element>();
   let isDown = false;
   let isMoving = false;
 
