@@ -82,6 +82,23 @@ export function bringBackOthers(connection: ReconnectableConnection): void {
   for (const other of others) if (other !== connection) void other.reconnect();
 }
 
+/**
+ * For a person who opens a server once more: brings back everything that was lost there, if something of it is
+ * wanted. Gives what is to be shown, in the tab that is in front if possible.
+ */
+export function reopenLost(
+  serverKey: string,
+  frontTabId: string,
+  isWanted: (connection: ReconnectableConnection) => boolean = () => true,
+): ReconnectableConnection | undefined {
+  const wanted = [...(lost.get(serverKey) ?? [])].filter(isWanted);
+  const found = wanted.find(({ tabId }) => tabId === frontTabId) ?? wanted.at(-1);
+  if (!found) return undefined;
+  bringBackOthers(found);
+  void found.reconnect();
+  return found;
+}
+
 export function leaveReconnectGroup(connection: ReconnectableConnection): void {
   const { serverKey } = connection;
   lost.get(serverKey)?.delete(connection);

@@ -347,7 +347,7 @@ describe('tabs', () => {
   test('cards that do not fit stand in a list', async () => {
     await start({ route: '/ftp' });
     await page.evaluate(() => {
-      const rest = { body: {} as never, tabList: [] };
+      const rest = { body: {} as never, tabList: [], activeKey: 0 };
       for (let id = 0; id < 30; id++)
         window.stores.ftp.ftpDataConnect.push({ id: `${id}`, name: `connection ${id}`, ...rest });
     });

@@ -283,6 +283,12 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     // The home screen has it among the last ones.
     await page.getByRole('button', { name: /^网站/ }).click();
     await row('site').waitFor();
+
+    await loseSession();
+    server.shutOut(false);
+    await page.getByRole('treeitem', { name: '网站' }).dblclick();
+    await row('site').waitFor();
+    await expect.poll(() => tab('已连接').count()).toBe(1);
   });
 
   test('what has a taken name is asked about; an ended transfer leaves nothing half done', async () => {

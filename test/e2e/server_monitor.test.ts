@@ -1,10 +1,20 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { connect, createServer } from 'node:net';
 import { tmpdir, totalmem } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { formatByteSize } from '../../src/web/widgets/format_byte_size';
+import { freePort } from '../peers/free_port';
 import { commandsWith, longSleep } from '../peers/processes';
 import { startSlowLine } from '../peers/slow_line';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
@@ -129,6 +139,34 @@ test('whoever brings the monitor back after a lost line gets the terminals and f
   await retry();
   await panel().getByText('CPU').waitFor();
   await expect.poll(() => lost.count()).toBe(0);
+});
+
+test('a server that was away comes back in its own tab, with files and monitor, for whoever opens it again', async () => {
+  const port = await freePort();
+  await page.evaluate((login) => window.terminal.add({ ...login, name: '关着', osType: 0 }), {
+    ...accessByKey(server),
+    port,
+  });
+  appendFileSync(join(program.dataDir, 'known_hosts'), `[${server.host}]:${port} ${server.hostKeys[0]}\n`);
+  const entry = page.getByRole('treeitem', { name: '关着' });
+  const terminal = page.locator('.pane:visible');
+  await entry.dblclick();
+  await terminal.getByText(label('extra.terminal.retry')).waitFor();
+  await toggle().click();
+  await panel().getByText(label('terminal.monitor.failed.networkTitle')).waitFor();
+
+  const line = createServer((socket) => {
+    socket.pipe(connect(server.port, server.host)).pipe(socket);
+  }).listen(port, server.host);
+  onTestFinished(() => void line.close());
+  await entry.dblclick();
+  await page.keyboard.type('echo $((6*7))\n');
+  await terminal.getByText('42', { exact: true }).waitFor();
+  await page.locator('.sftp-explorer:visible').getByText('.bashrc').waitFor();
+  await panel().getByText('CPU').waitFor();
+  expect(await page.locator('[data-workspace-tab]:visible').allTextContents()).toEqual([
+    label('word.terminal'),
+  ]);
 });
 
 test('a server that can not be watched says why, and is once it can', async () => {

@@ -20,6 +20,8 @@ export interface FtpConnection {
   /** The access data with which new tabs connect. An edit of the saved connection replaces it. */
   body: FtpAccess;
   tabList: FtpTab[];
+  /** The key of the tab that is shown with the connection. */
+  activeKey: number;
 }
 
 const TAB_NAME = 'FTP';
@@ -48,8 +50,8 @@ export const useFtpStore = defineStore('FTP', () => {
    * Opens a connection with a first tab. If it is open already, it gets another tab and keeps its access
    * data.
    */
-  function setFtpDataConnect({ id, name, body }: Omit<FtpConnection, 'tabList'>): void {
-    if (!findConnection(id)) ftpDataConnect.value.push({ id, name, body, tabList: [] });
+  function setFtpDataConnect({ id, name, body }: Omit<FtpConnection, 'tabList' | 'activeKey'>): void {
+    if (!findConnection(id)) ftpDataConnect.value.push({ id, name, body, tabList: [], activeKey: 0 });
     const tabs = findConnection(id)?.tabList;
     tabs?.push(newTab(tabs));
     ftpKey.value = id;
@@ -63,6 +65,11 @@ export const useFtpStore = defineStore('FTP', () => {
     if (!findConnection(id)) return;
     ftpKey.value = id;
     activateFtpConnection(id);
+  }
+
+  function showTab(id: string, key: number): void {
+    const connection = findConnection(id);
+    if (connection) connection.activeKey = key;
   }
 
   /** Removes a connection from the page. If it was on screen, the last of the others takes its place. */
@@ -86,6 +93,7 @@ export const useFtpStore = defineStore('FTP', () => {
     activateFtpConnection,
     setFtpDataConnect,
     showConnection,
+    showTab,
     removeFtpConnection,
     freeId,
   };
