@@ -366,6 +366,36 @@ test('notes and a name that a sync renews meanwhile outlast a dialog in which no
   expect(saved).toMatchObject([{ data: { remark: 'new' } }, { data: { name: 'prod web' } }]);
 });
 
+test('the right button pastes into a form, where a key takes it back, and copies no password', async () => {
+  await page
+    .getByRole('button', { name: label('word.server') })
+    .first()
+    .click();
+  const form = page.getByRole('dialog');
+  const name = form.getByPlaceholder(label('terminal.model.form.ploList.name'));
+  await name.fill('web');
+  await page.evaluate(() => navigator.clipboard.writeText('-7'));
+  await name.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: label('word.paste') }).click();
+  await expect.poll(() => name.inputValue()).toBe('web-7');
+  await press('Control+z');
+  await expect.poll(() => name.inputValue()).toBe('web');
+
+  const password = form.getByLabel(label('word.password'), { exact: true });
+  await password.fill('secret');
+  for (const [field, offered] of [
+    [password, [label('word.paste')]],
+    [name, [label('word.copy'), label('word.paste')]],
+  ] as const) {
+    await field.selectText();
+    await field.click({ button: 'right' });
+    await expect.poll(() => page.getByRole('menuitem').allTextContents()).toEqual(offered);
+    await press('Escape');
+  }
+  await form.getByRole('button', { name: label('word.cancel') }).click();
+  await form.waitFor({ state: 'hidden' });
+});
+
 test('a server that comes late for its form is not overwritten by another one that is being typed there', async () => {
   await page.evaluate(async (login) => {
     await window.terminal.add({ ...login, name: 'old', host: '10.0.0.1', port: 22 }, 'old');

@@ -154,6 +154,7 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     const { target } = event;
     if (isEditableTarget(target) || !(target instanceof Element)) return;
     if (event.button === 2 && isMissed(event)) return;
+    event.preventDefault();
     // When a key opens the menu, it stands at the item and not at the pointer.
     const at = event.button === 2 ? event : target;
     const item = itemAt(target);
