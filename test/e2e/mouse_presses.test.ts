@@ -109,7 +109,13 @@ test('whatever the mouse presses around a terminal and closes again, the next li
       .click();
   };
   const other = (await card('db').elementHandle()) as Button;
-  const others = [choose(label('word.notes')), copyAddress, () => other.click({ button: 'middle' })];
+  const others = [
+    choose(label('word.notes')),
+    copyAddress,
+    () => other.click({ button: 'middle' }),
+    // Nothing can be pressed there.
+    () => page.getByText(label('terminal.side.allServers')).click(),
+  ];
   for (const press of others) await use(other, press);
   expect(existsSync(join(db.home, 'typed'))).toBe(false);
 });

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core';
 import { lendKeys } from './awaited';
-import { MOVES } from './person_acts';
+import { isShell, MOVES, REACHABLE } from './person_acts';
 import { latestWork } from './places';
 import { canTakeFocus } from './shown';
 
@@ -48,11 +48,14 @@ export function useMousePresses(): void {
       isMoving = false;
       const hit = pressedAt(target);
       // The keys go on from a row that was chosen.
-      if (hit?.matches('[role=tree]') && button === 0) pressed.delete(hit);
+      if (hit?.matches('[role=tree]') && isRow(target) && button === 0) pressed.delete(hit);
       else if (hit) pressed.add(hit);
     },
     capture,
   );
+  useEventListener(window, 'mousedown', (event) => {
+    if (isShell(document.activeElement) && isIdle(event.target)) event.preventDefault();
+  });
   // A press that becomes a drag ends without a click.
   useEventListener(
     window,
@@ -68,6 +71,8 @@ export function useMousePresses(): void {
     'keydown',
     ({ key }) => {
       isMoving = MOVES.has(key);
+      // The list of a select closes while its field has the keys.
+      if (key === 'Escape') leaveSoon(false);
     },
     capture,
   );
@@ -77,6 +82,15 @@ export function useMousePresses(): void {
     else leaveSoon(true);
   });
 }
+
+/** Whether a press does nothing here, not even begin to select a text. */
+const isIdle = (target: EventTarget | null) =>
+  target instanceof Element &&
+  !target.closest(`${REACHABLE}, [draggable=true]`) &&
+  getComputedStyle(target).userSelect === 'none';
+
+const isRow = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('[role=treeitem]') !== null;
 
 function pressedAt(target: EventTarget | null): Element | undefined {
   if (!(target instanceof Element)) return undefined;

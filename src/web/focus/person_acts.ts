@@ -18,7 +18,7 @@ export const MOVES = new Set([
   'PageDown',
 ]);
 /** Elements that react to a press. A press anywhere else does nothing. */
-const REACHABLE = 'a, button, input, select, textarea, [contenteditable], [tabindex]';
+export const REACHABLE = 'a, button, input, select, textarea, [contenteditable], [tabindex]';
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta']);
 /** Keys that change a text, as letters do. */
 const TEXT_KEYS = new Set(['Enter', 'Backspace', 'Delete', 'Process', 'Dead', 'Unidentified']);
