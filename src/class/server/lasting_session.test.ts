@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Client } from 'ssh2';
 import { expect, test } from 'vitest';
 import { openFileSession, trustedOptions } from '../../../test/peers/file_session';
+import type { Handles } from '../../../test/peers/handles';
 import { shareServer } from '../../../test/peers/shared_server';
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
@@ -10,12 +11,14 @@ import { until } from '../../../test/peers/until';
 import { NO_ANSWER } from '../../types/service_result';
 import { SftpSession } from '../sftp/session';
 import { TerminalSession } from '../ssh/terminal_session';
+import { knownHosts } from '../trust/known_hosts';
 import type { ServerClient } from './connection';
 import type { RemoteFiles } from './remote_files';
 
 let server: SshServer;
-shareServer(startSshServer, (started) => {
-  server = started;
+let handles: Handles;
+shareServer(startSshServer, (...started) => {
+  [server, handles] = started;
 });
 
 const logins = () => server.log().split('Accepted publickey').length - 1;
@@ -40,6 +43,20 @@ test('after a line has fallen silent, what reads is answered over the next one, 
   expect(await session.run('cat old')).toBe('text');
   expect(logins() - before).toBe(1);
   session.disconnect();
+  line.close();
+});
+
+test('a session whose silent line leads to another server by now ends with that reason', async () => {
+  const line = await startSlowLine(server.port, 10_000_000);
+  const session = await openFileSession(server, line.port);
+  const address = { host: server.host, port: line.port };
+  knownHosts().forget(address);
+  knownHosts().add(address, Buffer.from(server.hostKey).fill(1, 19));
+  line.fallSilent();
+  await expect(session.files?.list(server.home)).rejects.toThrow();
+  expect(session.ended.aborted).toBe(true);
+  const message = expect.stringContaining('服务器的主机密钥已改变');
+  expect(handles.events('sftp').at(-1)).toMatchObject({ message });
   line.close();
 });
 

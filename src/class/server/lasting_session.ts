@@ -42,7 +42,14 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
     isLineMissing: () => this.client?.isLost === true && !this.ended.aborted,
     logIn: () => this.logInAgain(),
     mayTryAgain: (failure) => {
-      this.noteRefusal(failure);
+      const cause = failure instanceof Error ? failure.cause : null;
+      if (cause instanceof HostKeyError) {
+        // Another server answers by now. The page tells so, and the person decides.
+        super.lose(cause);
+        return false;
+      }
+      // A refused login isn't tried again: a server shuts out clients that repeat it.
+      this.isRefused ||= isRefusedLogin((cause ?? null) as ConnectionError | null);
       this.tellSilence(true);
       // Where no login is left to try, the old line may still come back, until it has ended.
       return this.mayLogIn() || !this.lineEnded?.aborted;
@@ -275,16 +282,6 @@ export abstract class LastingSession extends ServerSession<ServerClient> {
     const { patience } = this;
     this.patience = newPatience();
     patience.abort(new LostLine());
-  }
-
-  /**
-   * A refused login isn't tried again: a server shuts out clients that repeat it. Nor is one at a server that has another
-   * key than before.
-   */
-  private noteRefusal(failure: unknown): void {
-    const cause = failure instanceof Error ? failure.cause : null;
-    this.isRefused ||=
-      cause instanceof HostKeyError || isRefusedLogin((cause ?? null) as ConnectionError | null);
   }
 
   private tellSilence(isSilent: boolean): void {
