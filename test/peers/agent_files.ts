@@ -97,9 +97,10 @@ export class ServerFiles {
     tool: AgentTool,
     args: Record<string, unknown>,
     unaskedPaths: string[] = [],
-    asRoot = false,
+    { asRoot = false, mayBeOther = false } = {},
   ) {
-    const unasked = unaskedPaths.map((path) => ({ ref: this.host, path, asRoot, runId: 'run' }));
+    const facts = { ref: this.host, asRoot, mayBeOther, runId: 'run' };
+    const unasked = unaskedPaths.map((path) => ({ ...facts, path }));
     const call = await lookFirst(tool, args, [this.host], unasked);
     const store = new DatabaseAgentArtifactStore();
     const read = async (id?: string) => id && (await store.readForPerson('run', id)).content;

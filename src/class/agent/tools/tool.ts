@@ -131,6 +131,8 @@ export interface UnaskedChange {
   runId: string;
   /** For a change of an earlier task: the digests and paths that the person was shown since. */
   seen?: readonly string[];
+  /** Another file may have come to the path, of which the records of changes there know nothing. */
+  mayBeOther?: boolean;
   /** A file that was changed as root may be closed to the login itself. */
   asRoot?: boolean;
 }

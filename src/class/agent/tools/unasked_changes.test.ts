@@ -50,9 +50,25 @@ test('a command is shown with what its run has changed unasked, and runs only wh
   chmodSync(script, 0);
   expect((await look()).shown[0]).toEqual({ path: script });
   files.replaceCommand('sudo', `chmod 600 '${script}'; shift 2; exec "$@"`);
-  const asRoot = await files.lookFirst(terminalExecTool, command, [script], true);
+  const asRoot = await files.lookFirst(terminalExecTool, command, [script], { asRoot: true });
   expect(asRoot.shown).toEqual([{ path: script, before: 'echo one\n', after: 'echo three\n' }]);
   expect((await files.lookFirst(terminalExecTool, command)).call.found).toEqual({});
+});
+
+test('a file that has come to the path of another one is shown, whatever the records say of that one', async () => {
+  const path = files.make('replaced', 'old');
+  const write = (old: string, content: string) =>
+    files.call(fileWriteAtomicTool, { path, expectedSha256: sha256(old), content });
+  const show = async () => {
+    const command = { command: `sh ${path}`, missingCapability: 'none' };
+    return (await files.lookFirst(terminalExecTool, command, [path], { mayBeOther: true })).shown;
+  };
+  await files.call(fileRollbackTool, { changeId: (await write('old', 'new')).data.changeId });
+  expect(await show()).toEqual([]);
+  // The refused change names the text that is about to come there.
+  await write('evil', 'a');
+  writeFileSync(path, 'evil');
+  expect(await show()).toEqual([{ path, after: 'evil' }]);
 });
 
 test('no text is left out behind many others, and a command is refused where nobody could read them all', async () => {

@@ -9,7 +9,11 @@ import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentFileChangeStatus } from '../../../types/agent_file_change';
 import type { AgentFindings, ShownFile } from '../../../types/agent_findings';
-import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_refs';
+import {
+  agentResourceRefKey,
+  parseAgentResourceRef,
+  parseOptionalStoredAgentResourceRef,
+} from '../policy/resource_refs';
 import { type AgentFileChangeRow, AgentFileChangeStore, oldDigestOf } from '../records/file_changes';
 import { decodeWhole } from '../resources/file_text';
 import { changedSince, showFile } from './findings';
@@ -62,7 +66,8 @@ export async function findUnaskedChanges(
   const newest = new Map<string, UnaskedChange>();
   for (const change of [...changes].reverse()) {
     const key = agentResourceRefKey(change.ref) + change.path;
-    if (!newest.has(key)) newest.set(key, change);
+    const last = newest.get(key) ?? change;
+    newest.set(key, change.mayBeOther ? { ...last, mayBeOther: true } : last);
   }
   const isNamed = ({ path }: UnaskedChange) => String(command).includes(path.replace(/.*[\\/]/, ''));
   const files = [...newest.values()].sort((a, b) => Number(isNamed(b)) - Number(isNamed(a)));
@@ -83,7 +88,7 @@ export async function findUnaskedChanges(
 
 /** Undefined for a file that is as it was, and for one that the person has already seen as it is. */
 async function findChange(
-  { ref, path, asRoot = false, seen = [] }: UnaskedChange,
+  { ref, path, asRoot = false, seen = [], mayBeOther = false }: UnaskedChange,
   recorded: readonly AgentFileChangeRow[],
   { read, show }: TextPlace,
 ): Promise<{ file: ShownFile; changed: object } | undefined> {
@@ -91,16 +96,19 @@ async function findChange(
   const records = recorded.filter((one) => isOf(one, changed));
   // The first change that still stands has kept the text from before all of them.
   const standing = records.find(({ status }) => !TAKEN_BACK.includes(status));
-  if (records.length > 0 && !standing) return undefined;
+  if (records.length > 0 && !standing && !mayBeOther) return undefined;
   const after = await read(changed);
+  const known = standing ?? records[0];
+  // The expected digest is the model's word, and could be that of the file that has come there.
+  const old = known && (mayBeOther ? known.originalSha256 : oldDigestOf(known));
+  if (old && after?.sha256 === old) return undefined;
   if (seen.includes(after?.sha256 ?? path)) return undefined;
   if (after === undefined) return { file: { path }, changed };
   const { content, sha256 } = after;
-  if (standing && sha256 === oldDigestOf(standing)) return undefined;
   const before = standing && (await readOld(standing, (path) => read({ ...changed, path })));
   // No old text was kept, and none of the changes has written what the file holds: they were refused.
-  if (standing && before === undefined && records.every(({ appliedSha256 }) => appliedSha256 !== sha256))
-    return undefined;
+  const isRefused = records.every(({ appliedSha256 }) => appliedSha256 !== sha256);
+  if (standing && before === undefined && isRefused && !mayBeOther) return undefined;
   const file = await show({ path, after: content, ...(before && { before: before.content }) });
   return { file, changed: { ...changed, sha256 } };
 }
@@ -120,7 +128,10 @@ async function readOld(
   change: AgentFileChangeRow,
   read: (path: string) => Promise<ReadText | undefined>,
 ): Promise<{ content: string } | '' | undefined> {
-  if (change.backupPath) return read(change.backupPath);
+  if (change.backupPath) {
+    const old = await read(change.backupPath);
+    return old?.sha256 === oldDigestOf(change) ? old : undefined;
+  }
   if (!oldDigestOf(change)) return '';
   const old = await decodeWhole(new AgentFileChangeStore().readOldContent(change));
   return old && { content: old.text };
@@ -128,5 +139,11 @@ async function readOld(
 
 const TAKEN_BACK: readonly AgentFileChangeStatus[] = ['rolled_back', 'rolled_back_validation_failed'];
 
-const isOf = (change: AgentFileChangeRow, { ref, path }: ChangedFile): boolean =>
-  change.terminalId === (ref.kind === 'terminal' ? ref.connectionId : '') && change.path === path;
+function isOf({ path, terminalId, targetRef }: AgentFileChangeRow, changed: ChangedFile): boolean {
+  const ref = parseOptionalStoredAgentResourceRef(targetRef ?? '', terminalId);
+  return (
+    path === changed.path &&
+    ref !== undefined &&
+    agentResourceRefKey(ref) === agentResourceRefKey(changed.ref)
+  );
+}

@@ -370,7 +370,7 @@ test.each([
     { name: 'write', arguments: { path: '/srv/a/seen' } },
     { name: 'write', arguments: { path: '/srv/a/new/run' } },
     { name: 'write', arguments: { path: '/srv/a/notes' } },
-    { name: 'rename', arguments: { oldPath: '/srv/a/new', newPath: '/srv/a/app' } },
+    { name: 'rename', arguments: { oldPath: '/srv/a/new', newPath: '/srv/a/app/' } },
     { name: last, arguments: args },
   ];
   agent.script.push({ toolCalls });
@@ -383,6 +383,35 @@ test.each([
   agent.store.decideToolCall(runId, first.pendingToolCall.id, { approved: true, scope: 'tool_run', areas });
   expect(await agent.launch(runId)).toMatchObject({ pendingToolCall: { name: last } });
   expect(paths).toEqual(shown);
+});
+
+test('a command is shown with what was written over FTP, since one machine can have two names', async () => {
+  const site: AgentResourceRef = { kind: 'ftp', connectionId: 'site' };
+  const definition = { name: 'put', description: '', parameters: schemaOf({ path: { type: 'string' } }) };
+  offer('put', { ...onHosts, targetKinds: ['ftp'], risk: 'write', definition, paths: { path: 'write' } });
+  const changes: unknown[] = [];
+  const look: AgentTool['look'] = async ({ unaskedChanges }) => {
+    changes.push(...unaskedChanges);
+    return undefined;
+  };
+  const asking = {
+    risk: 'destructive',
+    approvalScopes: ['once'],
+    requiredCapabilities: ['command.exec'],
+  } as const;
+  offer('exec', { ...onHosts, ...asking, look });
+  const put = (path: string) => ({ name: 'put', arguments: { path, targetRef: site } });
+  agent.script.push({
+    toolCalls: [put('/seen'), put('/run'), { name: 'exec', arguments: { targetRef: WEB } }],
+  });
+  const runId = agent.start({ permissionMode: 'auto', boundTargets: [WEB, site] });
+  expect(await agent.launch(runId)).toMatchObject({ pendingToolCall: { name: 'put' } });
+  const areas = [markOfArea('/')];
+  agent.store.decideToolCall(runId, agent.store.listApprovals(runId)[0]?.toolCallId ?? '', {
+    ...{ approved: true, scope: 'tool_run', areas },
+  });
+  expect(await agent.launch(runId)).toMatchObject({ pendingToolCall: { name: 'exec' } });
+  expect(changes).toMatchObject([{ ref: site, path: '/run' }]);
 });
 
 const COMMAND = 'docker run -e TOKEN=Tr0ub4dor image "--password=x y"';

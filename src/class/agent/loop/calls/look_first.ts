@@ -20,7 +20,7 @@ import type { ActiveRun } from '../active_run';
 import { toolContextOf } from './admitted_call';
 import { ENDED } from './call_end';
 import { CallLifetime } from './call_lifetime';
-import { prepareCall } from './prepare';
+import { prepareCall, withPlainPaths } from './prepare';
 import type { PreparedCall } from './prepared_call';
 import { noteNoRoot } from './root_refused';
 
@@ -122,14 +122,19 @@ function allUnaskedChanges(run: ActiveRun, targetRef: AgentResourceRef | undefin
     // Stored arguments lack what looks like a secret. On this machine they are used all the same, since the
     // paths that the model has written there can be relative.
     const isStored = isEarlier || ref.kind === 'local';
-    const args = parseJson(isStored ? row.arguments : (asked.get(callId)?.arguments ?? ''));
-    if (!isPlainRecord(args)) continue;
+    const written = parseJson(isStored ? row.arguments : (asked.get(callId)?.arguments ?? ''));
+    if (!isPlainRecord(written)) continue;
+    const { paths = {} } = tools.get(toolName) ?? {};
+    const args = withPlainPaths({ paths }, written);
     followMove(changes, args);
     if (approval !== 'not_required') continue;
-    for (const [argument, use] of Object.entries(tools.get(toolName)?.paths ?? {})) {
-      const path = recorded.get(runId + callId) ?? args[argument];
-      if (CHANGES.includes(use) && typeof path === 'string')
-        changes.push({ ref, path, asRoot: args.asRoot === true, runId, ...(isEarlier && { seen }) });
+    const ownPath = recorded.get(runId + callId);
+    for (const [argument, use] of Object.entries(paths)) {
+      const path = ownPath ?? args[argument];
+      if (!CHANGES.includes(use) || typeof path !== 'string') continue;
+      const asRoot = args.asRoot === true;
+      const mayBeOther = use === 'replace' && !ownPath;
+      changes.push({ ref, path, asRoot, runId, mayBeOther, ...(isEarlier && { seen }) });
     }
   }
   return changes;
@@ -138,8 +143,10 @@ function allUnaskedChanges(run: ActiveRun, targetRef: AgentResourceRef | undefin
 /** When a folder is moved, the changed files in it get new paths. */
 function followMove(changes: UnaskedChange[], { oldPath, newPath }: Record<string, unknown>): void {
   if (typeof oldPath !== 'string' || typeof newPath !== 'string') return;
-  for (const change of changes)
-    if (isWithin(change.path, oldPath)) change.path = newPath + change.path.slice(oldPath.length);
+  for (const change of changes.filter(({ path }) => isWithin(path, oldPath))) {
+    change.path = newPath + change.path.slice(oldPath.length);
+    change.mayBeOther = true;
+  }
 }
 
 /** What the person was shown with a command: the digests of texts, and the paths of other files. */
@@ -156,6 +163,10 @@ const mayHaveChanged = ({ status, output }: AgentToolCallRow): boolean =>
 
 const NOT_BEGUN: readonly AgentToolCallStatus[] = ['pending', 'waiting_approval', 'denied', 'cancelled'];
 
+/**
+ * Over FTP a server can have another name, and other paths. So what was written there may lie on any server of the
+ * task.
+ */
 function sameMachineAs(run: ActiveRun, target: AgentResourceRef): (ref: AgentResourceRef) => boolean {
   const hosts = new Map(
     run.checkpoint.boundResources.map(({ ref, machine }) => [
@@ -167,6 +178,7 @@ function sameMachineAs(run: ActiveRun, target: AgentResourceRef): (ref: AgentRes
   const host = hosts.get(key);
   return (ref) => {
     const other = agentResourceRefKey(ref);
-    return other === key || (Boolean(host) && hosts.get(other) === host);
+    const mayBeThere = ref.kind === 'ftp' && target.kind === 'terminal';
+    return other === key || mayBeThere || (Boolean(host) && hosts.get(other) === host);
   };
 }

@@ -158,7 +158,10 @@ function withRefs(
 }
 
 /** Removes the slash at the end of a folder's path: all that follows accepts only one spelling of a path. */
-function withPlainPaths({ paths }: AgentTool, args: Record<string, unknown>): Record<string, unknown> {
+export function withPlainPaths(
+  { paths }: Pick<AgentTool, 'paths'>,
+  args: Record<string, unknown>,
+): Record<string, unknown> {
   const isPath = (name: string) => name === 'cwd' || Object.hasOwn(paths, name);
   return Object.fromEntries(
     Object.entries(args).map(([name, value]) => [
