@@ -220,14 +220,14 @@ test('after a no, a yes to an area counts only if it came later', () => {
 test('in "auto", what the run has made itself is written on unasked, until something may have started it', () => {
   carryOut('file_mkdir', { path: '/srv/new/src' }, {}, { made: '/srv/new' });
   carryOut('file_mkdir', { path: '/srv/old/hooks' });
-  carryOut('file_mkdir', { path: '/var/www/new' });
-  carryOut('file_mkdir', { path: '/etc/new' });
+  const looked = ['/var/www/new', '/home/me/public_html', '/etc/new'];
+  for (const path of looked) carryOut('file_mkdir', { path }, {}, { made: path });
   carryOut('file_write_atomic', { path: '/tmp/a.py' });
   carryOut('file_read', { path: '/tmp/a.py' }, { risk: 'controlled' });
   const paths = ['/srv/new/makefile', '/tmp/a.py', '/srv/old/hooks/post-receive'];
   expect(paths.map((path) => inAuto(path))).toEqual(['allow', 'allow', 'ask']);
   // A visitor or a program may have waited for these.
-  expect(['/var/www/new/a.php', '/etc/new/a'].map((path) => inAuto(path))).toEqual(['ask', 'ask']);
+  expect(looked.map((folder) => inAuto(`${folder}/a.php`))).toEqual(['ask', 'ask', 'ask']);
   expect(inAuto('/srv/new/a', { targetRef: terminal('database') })).toBe('ask');
   carryOut('ssh_service_action', { service: 'shop', action: 'restart' }, { targetRef: terminal('other') });
   expect(inAuto('/srv/new/a')).toBe('ask');

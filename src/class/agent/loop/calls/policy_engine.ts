@@ -113,7 +113,7 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
    * `/etc` a program that has only waited for a folder of this name.
    */
   private isOwnDraft({ runId, targetRef }: DecidedCall, area: string): boolean {
-    const isLookedFor = isSite(targetRef) || isServed(`${area}/`) || area.includes('/etc/');
+    const isLookedFor = isSite(targetRef) || isServed(`${area}/-`) || area.includes('/etc/');
     return !isLookedFor && this.approvals.isDraft(runId, targetRef, area);
   }
 
