@@ -149,6 +149,12 @@ const mkdir: Call = async (context, ref, args) => {
   return context.executionRouter.mkdir(context, ref(), 'file.write', path);
 };
 
+/** Nobody needs to be asked about a folder that is there already. */
+async function requireNew(context: AgentToolContext, args: Args): Promise<undefined> {
+  const taken = await lookAtFile(context, writablePath(args.path)).catch(() => undefined);
+  if (taken) throw new Refusal(say('AGENT_PATH_TAKEN'));
+}
+
 function readRename(args: Args) {
   const oldPath = writablePath(args.oldPath, 'oldPath');
   const newPath = writablePath(args.newPath, 'newPath');
@@ -240,6 +246,7 @@ export const fileMkdirTool = hostTool({
   ...ONE_PATH,
   risk: 'write',
   capability: 'file.write',
+  look: requireNew,
   call: mkdir,
 });
 
@@ -268,6 +275,7 @@ export const fileChmodTool = hostTool({
   async look(context, args) {
     const path = writablePath(args.path);
     const { mode } = validatePosixMode(args.mode);
+    await lookAtFile(context, path);
     const homeOf = await findHomes(context, path, { followsLinks: true });
     return homeOf && keepsPeopleOut(mode) ? { homeOf } : {};
   },
@@ -320,6 +328,7 @@ export const ftpMkdirTool = ftpTool({
   ...ONE_PATH,
   risk: 'write',
   capability: 'file.write',
+  look: requireNew,
   call: mkdir,
 });
 
