@@ -363,9 +363,9 @@ export default {
     rootReads: 'Everything that is read as root in this task',
     rootReadsForTask:
       'Nothing that this task reads as root on this server is asked about any more, except for passwords',
-    areaChanges: 'All changes in {areas}',
+    areaChanges: 'All changes to {areas}',
     areaRuns:
-      'For an hour, this conversation changes files in {areas} without asking. Programs there may run what is changed.',
+      'For an hour, this conversation changes {areas} without asking. Programs may run what is changed there.',
     destructiveOnce: 'This can only be allowed one call at a time',
     deny: 'Deny',
   },

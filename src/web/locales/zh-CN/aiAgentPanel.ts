@@ -349,7 +349,7 @@ export default {
     rootReads: '本任务内所有 root 读取',
     rootReadsForTask: '本任务在这台服务器上以 root 进行的读取都不再询问，读取密码除外',
     areaChanges: '所有修改：{areas}',
-    areaRuns: '一小时内，此会话修改 {areas} 中的文件时不再询问。那里的程序可能会运行改动后的内容。',
+    areaRuns: '一小时内，此会话修改 {areas} 时不再询问。改动后的内容可能会被程序运行。',
     destructiveOnce: '该操作仅可授权本次执行',
     deny: '拒绝',
   },

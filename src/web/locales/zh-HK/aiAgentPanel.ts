@@ -350,7 +350,7 @@ export default {
     rootReads: '本任務內所有 root 讀取',
     rootReadsForTask: '本任務在這台伺服器上以 root 進行的讀取都不再詢問，讀取密碼除外',
     areaChanges: '所有修改：{areas}',
-    areaRuns: '一小時內，此會話修改 {areas} 中的檔案時不再詢問。那裡的程式可能會執行改動後的內容。',
+    areaRuns: '一小時內，此會話修改 {areas} 時不再詢問。改動後的內容可能會被程式執行。',
     destructiveOnce: '該操作僅可授權本次執行',
     deny: '拒絕',
   },
