@@ -3,6 +3,7 @@ import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { Account } from './account';
 import { AgentArtifact } from './agent_artifact';
 import { AgentConversation, AgentRun, AgentRunEvent } from './agent_conversation';
+import { AgentDraft } from './agent_draft';
 import { AgentFileChange } from './agent_file_change';
 import { AgentMemory } from './agent_memory';
 import { AgentSchemaMigration } from './agent_schema_migration';
@@ -54,6 +55,7 @@ export const AGENT_ENTITIES: SQLiteTable[] = [
   AgentMemory,
   AgentSchemaMigration,
   AgentFileChange,
+  AgentDraft,
 ];
 
 /** The tables of `db/transfers.db`: transfers and temporary files, which change many times a second. */

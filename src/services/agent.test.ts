@@ -79,7 +79,12 @@ test('a run goes with all that hangs on it, and its conversation still holds tog
   agentStore().finish(third.id, 'cancelled');
   await ask(Agent.deleteRun, third.id);
   expect(await ask(Agent.conversation, conversationId)).toMatchObject({ lastRunId: first.id });
+  for (const id of ['', conversationId]) await ask(Agent.saveDraft, id, `for ${id}`);
   expect(await ask(Agent.deleteConversation, conversationId)).toMatchObject({ conversationId, runs: 1 });
+  expect((await ask(Agent.drafts)).items).toEqual([{ conversationId: '', text: 'for ' }]);
+  // The page may still store what was written there.
+  await ask(Agent.saveDraft, conversationId, 'too late');
+  expect((await ask(Agent.drafts)).items).toHaveLength(1);
   expect((await ask(Agent.list)).items).toEqual([]);
   expect((await ask(Agent.memories)).items).toMatchObject([{ content: learnt?.content, sourceRunId: '' }]);
 });

@@ -6,6 +6,7 @@ import {
   readConversation,
   updateConversation,
 } from '../class/agent/history/conversations';
+import { listDrafts, saveDraft } from '../class/agent/history/drafts';
 import {
   addMemory,
   deleteMemory,
@@ -126,6 +127,15 @@ export class Agent extends ServiceBase {
   /** Deletes a conversation with all its runs. Refused while one of them can still go on. */
   static deleteConversation(context: LocalIpcContext, conversationId: string) {
     return run(context, () => deleteConversation(conversationId));
+  }
+
+  /** What is written for the agent and not sent yet. */
+  static drafts(context: LocalIpcContext) {
+    return run(context, listDrafts);
+  }
+
+  static saveDraft(context: LocalIpcContext, conversationId: string, text: string) {
+    return run(context, () => saveDraft(conversationId, text));
   }
 
   static deleteRun(context: LocalIpcContext, runId: string) {

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import dayjs from 'dayjs';
@@ -236,6 +236,29 @@ test('what a task has found out is told to the model with the next one on that s
   await until(async () => expect(JSON.stringify(await memories())).toContain(found));
   expect(await run('backup keeper', 'does the shop answer')).not.toContain(found);
   expect(await run('web tester', 'is the shop reachable')).toContain(found);
+});
+
+test('half a task is there at the next start, and one that was sent is not', async () => {
+  const { home, display } = program;
+  const startAgain = async () => {
+    await display.run('xdotool', 'key', 'ctrl+q');
+    expect(await program.ended).toBe(0);
+    program = await startProgram({ home, display });
+    page = program.page;
+    await openPanel();
+    await until(() => text().isEnabled());
+  };
+  await button(label('aiAgentPanel.newConversation')).click();
+  await text().fill('');
+  await text().pressSequentially('the password is hunter2');
+  await startAgain();
+  await until(async () => expect(await text().inputValue()).toBe('the password is hunter2'));
+  for (const name of readdirSync(join(program.dataDir, 'db')))
+    expect(readFileSync(join(program.dataDir, 'db', name)).includes('hunter2'), name).toBe(false);
+  await text().press('Enter');
+  await until(async () => expect(await latestRun()).toMatchObject({ status: 'completed' }));
+  await startAgain();
+  expect(await text().inputValue()).toBe('');
 });
 
 test('the list reads on to its first conversation; of several, the one that is still at work stays', async () => {

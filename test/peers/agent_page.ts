@@ -2,7 +2,7 @@
  * The page's side of the agent without a window: its session talks to the real services in this process, whose model
  * a test scripts. Every call and event can be held back, lost or repeated on its way.
  */
-import { createPinia, setActivePinia } from 'pinia';
+import { createPinia, disposePinia, setActivePinia } from 'pinia';
 import { vi } from 'vitest';
 import { EVENT_BRIDGES } from '../../src/bridge/events';
 import { agentStore } from '../../src/class/agent/records/agent_store';
@@ -71,6 +71,11 @@ export async function openAgentPage() {
   const bridge = (channel: string) => ({
     on: (listener: (payload: unknown) => void) => {
       listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
+      return () =>
+        listeners.set(
+          channel,
+          (listeners.get(channel) ?? []).filter((one) => one !== listener),
+        );
     },
   });
   const storage = new Map<string, string>();
@@ -91,6 +96,7 @@ export async function openAgentPage() {
   );
 
   common.windowControl = new ClosingTalk(document.shell);
+  let stores = createPinia();
   const provider = await AiProvider.add({
     ...{ name: 'Scripted', vendor: 'anthropic', source: 'relay', relayTemplateId: 'manual-relay' },
     ...{ apiKey: 'key', enabled: 1, baseUrl: `http://127.0.0.1:${await model.listen()}` },
@@ -118,13 +124,16 @@ export async function openAgentPage() {
     /** As after a reload of the page. */
     async open() {
       listeners.clear();
-      setActivePinia(createPinia());
+      disposePinia(stores);
+      stores = createPinia();
+      setActivePinia(stores);
       await useSettingsStore().reload();
       const session = useAgentSession();
       await session.bootstrap();
       return session;
     },
     async close() {
+      disposePinia(stores);
       const runs = agentRuns();
       for (const id of runs.live) runs.stop(id, 'The test is over.');
       await runs.settled(runs.live);

@@ -2,6 +2,7 @@ import { type AnyColumn, and, asc, eq, inArray, type SQL, sql } from 'drizzle-or
 import { say } from '../../../common/say';
 import { inSlices } from '../../../common/slices';
 import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
+import { AgentDraft } from '../../../entity/agent_draft';
 import type { Transaction } from '../../database/open';
 import { removeBackups } from '../machine/files/backups';
 import { agentDatabase, eraseDeleted, untilQuiet, withAgentTransaction } from '../records/database';
@@ -69,9 +70,10 @@ export async function deleteRunsCascade(runIds: string[], alsoDelete?: () => voi
 }
 
 export function deleteConversationRow(conversationId: string): void {
-  withAgentTransaction((tx) =>
-    tx.delete(AgentConversation).where(eq(AgentConversation.id, conversationId)).run(),
-  );
+  withAgentTransaction((tx) => {
+    tx.delete(AgentConversation).where(eq(AgentConversation.id, conversationId)).run();
+    tx.delete(AgentDraft).where(eq(AgentDraft.id, conversationId)).run();
+  });
 }
 
 /**

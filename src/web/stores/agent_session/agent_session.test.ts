@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { watch } from 'vue';
 import { type AgentPage, type Answer, openAgentPage } from '../../../../test/peers/agent_page';
 import { until } from '../../../../test/peers/until';
@@ -6,6 +6,9 @@ import type { AgentEventDTO } from '../../../types/agent_contract';
 import { NO_ANSWER } from '../../../types/service_result';
 
 const LOST = { ok: false, error: 'lost', code: NO_ANSWER } as const;
+
+// It would load the widgets' styles.
+vi.mock('../../open_parts', () => ({ registerOpenPart: () => {} }));
 
 let page: AgentPage;
 beforeEach(async () => {

@@ -7,6 +7,7 @@ import { awaitKeys } from '../../focus/awaited';
 import { useActiveConversation } from './active_conversation';
 import { dataOf, read, useAgentCalls } from './calls';
 import { useAgentConversations } from './conversations';
+import { useAgentDrafts } from './drafts';
 import { useAgentPermissions } from './permissions';
 import { useAgentProviders } from './providers';
 import { useAgentResources } from './resources';
@@ -39,6 +40,7 @@ export const useAgentSession = defineStore('agentSession', () => {
   const conversations = useAgentConversations(state, { calls, runs, active, resources, detachStart });
   const providers = useAgentProviders(state, calls, active);
   const permissions = useAgentPermissions(state, calls);
+  const { readDrafts } = useAgentDrafts(state);
   const tasks = useAgentTasks(state, {
     calls,
     runs,
@@ -67,6 +69,7 @@ export const useAgentSession = defineStore('agentSession', () => {
     if (state.available || state.loading) return;
     state.loading = true;
     state.error = undefined;
+    let writtenFor: string | undefined;
     if (!isListening) window.agent_callbacks.on(runs.acceptEvent);
     isListening = true;
     const parts = await Promise.all([
@@ -76,12 +79,15 @@ export const useAgentSession = defineStore('agentSession', () => {
         await conversations.reloadConversations();
         const { items } = dataOf(await read(() => agent.list(RUNS_AT_FIRST)));
         for (const run of items) state.runsById.set(run.id, run);
+        writtenFor = await readDrafts();
         return true;
       }),
     ]);
     state.available = parts.every((isRead) => isRead === true);
-    const [first] = state.conversations;
-    if (state.available && first) await conversations.selectConversation(first.id);
+    const [latest] = state.conversations;
+    // Whoever was writing goes on where they were. The new conversation, whose id is empty, is shown already.
+    const first = state.conversations.find(({ id }) => id === writtenFor) ?? latest;
+    if (state.available && first && writtenFor !== '') await conversations.selectConversation(first.id);
     state.loading = false;
   }
 

@@ -6,6 +6,9 @@ import { NO_ANSWER } from '../../../types/service_result';
 import { setLocale } from '../../locales';
 import { useCloudAccountStore } from '../cloud_account';
 
+// It would load the widgets' styles.
+vi.mock('../../open_parts', () => ({ registerOpenPart: () => {} }));
+
 let page: AgentPage;
 beforeEach(async () => {
   page = await openAgentPage();
