@@ -179,6 +179,26 @@ test('after a path was typed, the keys act on its files and not on the text besi
   await text.click();
 });
 
+test('whoever comes back from another tab types on in the text, or is at the file where they were', async () => {
+  const leaveAndReturn = async () => {
+    for (const name of [label('word.localTerminal'), '网站'])
+      await page.locator('#kv-header .tab-card', { hasText: name }).click();
+  };
+  const mark = page.locator('.editor-tabs:visible').getByRole('img', { name: label('word.unsaved') });
+  await leaveAndReturn();
+  await page.keyboard.type('x');
+  await mark.waitFor();
+  await press('Backspace');
+  await mark.waitFor({ state: 'detached' });
+  await row('new.txt').click();
+  await leaveAndReturn();
+  await row('new.txt').and(page.locator(':focus')).waitFor();
+  await page
+    .locator('.editor-tabs:visible')
+    .getByRole('button', { name: /HOME.conf$/ })
+    .click();
+});
+
 test('a text that has changed meanwhile is written over only when somebody asks for it', async () => {
   const file = join(folder, "it's $HOME.conf");
   const notice = page.locator('.notice-bar:visible');

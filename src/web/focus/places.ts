@@ -1,6 +1,5 @@
 import { useEventListener, useMutationObserver } from '@vueuse/core';
 import { nextTick } from 'vue';
-import { isEditableTarget } from '../widgets/key_events';
 import { isAwaited } from './awaited';
 import { isShell, isText } from './person_acts';
 import { canTakeFocus, isShown } from './shown';
@@ -112,16 +111,13 @@ export function latestWork(): HTMLElement | undefined {
 const isWork = (element: HTMLElement) => isText(element) || element.matches(`${LISTS}, [data-row-key]`);
 
 /**
- * Gives the focus back to a text editor that is on screen again. `own` is a selector for its elements. False
- * when the last text there was in a terminal or another field, or is gone.
+ * Gives the focus back to the text editor or list of files in which the person worked last in a part that is on screen
+ * again. `own` is a selector for its elements. False when the person worked elsewhere there, such as in a terminal.
  */
-export function returnToText(own: string): boolean {
-  const latest = places.findLast((place) => {
-    const element = place.deref();
-    return element?.closest(own) && isEditableTarget(element) && canTakeFocus(element);
-  });
-  const text = latest?.deref();
-  if (!text?.closest('.ace_editor')) return false;
-  text.focus({ preventScroll: true });
+export function returnToFiles(own: string): boolean {
+  const works = places.flatMap((place) => entryOf(place.deref()) ?? []).filter(isWork);
+  const latest = works.findLast((element) => element.closest(own) && canTakeFocus(element));
+  if (!latest?.closest('.ace_editor, .file-list')) return false;
+  latest.focus({ preventScroll: true });
   return true;
 }

@@ -1,6 +1,6 @@
 import { nextTick } from 'vue';
 import { isAwaited } from '../../focus/awaited';
-import { returnToText } from '../../focus/places';
+import { returnToFiles } from '../../focus/places';
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import type { PaneSide } from '../../stores/panes/geometry';
 import { getPane } from '../pane/pane_registry';
@@ -41,12 +41,12 @@ export async function settleClosed(tabId: string): Promise<void> {
 const focusedPane = (tabId: string) => getPane(usePaneLayoutTree().getFocusedPane(tabId));
 
 /**
- * Like `settleTab`, for a tab that is on screen again. If the person was editing a text beside its panes,
- * that gets the keys.
+ * Like `settleTab`, for a tab that is on screen again. If the person was in a text or in files beside its panes,
+ * the keys go there.
  */
 export async function returnToTab(tabId: string): Promise<void> {
   await nextTick();
-  if (isAwaited() && returnToText('.server-page, .local-workspace')) await refitTab(tabId);
+  if (isAwaited() && returnToFiles('.server-page, .local-workspace')) await refitTab(tabId);
   else await settleTab(tabId);
 }
 
