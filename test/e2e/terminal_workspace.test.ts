@@ -310,10 +310,18 @@ test('a locked key asks for its passphrase until it is right, which brings the t
   const question = page.getByRole('dialog', {
     name: label('trust.unknown.title'),
   });
-  for (const address of ['localhost', '127.1']) {
-    const asked = question.filter({ hasText: `${address}:${port}` });
-    await asked.getByRole('button', { name: label('trust.unknown.trust') }).click();
-  }
+  const trust = question.getByRole('button', { name: label('trust.unknown.trust') });
+  await question.filter({ hasText: `localhost:${port}` }).waitFor();
+  // Where the second half of a double click on the first question would go.
+  const pressed = trust.evaluate(async (button, next) => {
+    const { x, y } = button.getBoundingClientRect();
+    while (!button.closest('[role=dialog]')?.textContent?.includes(next))
+      await new Promise(requestAnimationFrame);
+    return document.elementFromPoint(x + 5, y + 5)?.closest('button')?.textContent;
+  }, `127.1:${port}`);
+  await trust.click();
+  expect(await pressed).toBeUndefined();
+  await trust.click();
   await paneWith('tester$').waitFor();
   await page.locator('.tab-card', { hasText: '锁住的钥匙' }).click();
   await paneWith('tester$').waitFor();

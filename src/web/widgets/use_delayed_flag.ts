@@ -2,6 +2,12 @@ import { type Ref, readonly, ref, watch } from 'vue';
 import { useOnScreen } from './use_on_screen';
 
 /**
+ * In milliseconds. What asks by itself can be answered only after it has been in sight for this long, so that the
+ * person has noticed what a press would mean.
+ */
+export const NOTICED_AFTER_MS = 500;
+
+/**
  * True once `source` and `condition` have both been true for a while on screen, so that what ends quickly
  * shows nothing. It becomes false again at once.
  */
