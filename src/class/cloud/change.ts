@@ -70,6 +70,16 @@ export function timesOf({ Value }: Change): (name: string) => number {
   return (name) => Math.min(changedAt[name] ?? 0, Date.now());
 }
 
+/** When a person deleted the record. Only deletions of hosts tell it. */
+const deletionTime = ({ Value }: Change): number | undefined => JSON.parse(Value).deletedAt;
+
+/** Whether a change was made before the record was deleted; false where the deletion doesn't tell its time. */
+export function isBefore(change: Change, deletion: Change): boolean {
+  const deletedAt = deletionTime(deletion);
+  const made = deletionTime(change) ?? Math.max(0, ...fieldsOf(change).map(timesOf(change)));
+  return deletedAt !== undefined && made <= Math.min(deletedAt, Date.now());
+}
+
 /** The times of several changes of one record, given from the oldest to the newest. */
 export const joinedTimes = (changes: Pick<Change, 'Value'>[]): ChangeTimes =>
   Object.assign({}, ...changes.map(({ Value }) => JSON.parse(Value).changedAt));

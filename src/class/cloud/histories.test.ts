@@ -11,6 +11,7 @@ import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import { HostAuth, HostRoute } from '../../types/saved_host';
+import { deleteHost } from '../hosts/hosts';
 
 let service: CloudService;
 let devices: Installation[];
@@ -118,6 +119,7 @@ test.each([
   [4025, 60, undefined],
   [4158, 60, undefined],
   [20184, 96, undefined],
+  [1021551, 70, undefined],
   [1, 90, SORTING],
 ])(
   'three devices that tidy up apart end alike, and nothing is lost that nobody deleted (%i)',
@@ -193,6 +195,46 @@ test.each([7, 11])(
     const newest = Object.fromEntries(edits.map(([text, id]) => [id, text]));
     for (const device of devices)
       expect(Object.fromEntries(device.do(entries)), person.steps.join('\n')).toMatchObject(newest);
+  },
+  TIMEOUT_MS,
+);
+
+test.each([7, 28, 44])(
+  'a server that was deleted after its last change is gone from all three devices (%i)',
+  async (seed) => {
+    const roll = dice(seed);
+    const steps: string[] = [];
+    const deleted = new Set<string>();
+    const person = new RandomPerson(roll, ['addHost']);
+    devices[0]?.do(() => {
+      for (let count = 0; count < 8; count++) person.act();
+    });
+    await syncAll();
+    for (let step = 0; step < 60; step++) {
+      const at = roll(3);
+      const device = devices[at] as Installation;
+      const action = roll(8);
+      if (action === 0) await device.pull();
+      else if (action === 1) await device.push();
+      const id = action > 1 ? device.do(() => person.choose(Terminal)) : '';
+      steps.push(`${at}: ${['pull', 'push'][action] ?? (action < 4 ? 'delete' : 'change')} ${id}`);
+      if (!id) continue;
+      if (action < 4) {
+        device.do(() => deleteHost(id));
+        deleted.add(id);
+      } else {
+        device.do(() => person.change(id, { remark: `${step}` }));
+        deleted.delete(id);
+      }
+    }
+    await syncAll();
+    const left = devices.map((device) => device.do(() => all(Terminal).map(({ id }) => id)).toSorted());
+    expect(
+      left.flat().filter((id) => deleted.has(id)),
+      steps.join('\n'),
+    ).toEqual([]);
+    expect(left[1], steps.join('\n')).toEqual(left[0]);
+    expect(left[2], steps.join('\n')).toEqual(left[0]);
   },
   TIMEOUT_MS,
 );

@@ -230,6 +230,29 @@ test.each([
   },
 );
 
+test.each([
+  ['after an edit', 'the laptop sends first', 12, ['laptop', 'office'], []],
+  ['after an edit', 'the office sends first', 12, ['office', 'laptop'], []],
+  ['before an edit', 'the office sends first', 8, ['office', 'laptop'], ['a=edited null 0']],
+] as const)('a server that is deleted %s: %s', async (_, __, hour, order, left) => {
+  office.do(() => addHost(server('old'), 'a'));
+  await syncAll();
+  const at = (time: number) => vi.setSystemTime(Date.UTC(2027, 0, 2, time));
+  vi.useFakeTimers({ toFake: ['Date'] });
+  try {
+    at(10);
+    laptop.do(() => change('a', { host: 'edited' }));
+    at(hour);
+    office.do(() => deleteHost('a'));
+    at(14);
+    for (const name of order) await (name === 'office' ? office : laptop).push();
+    await syncAll();
+  } finally {
+    vi.useRealTimers();
+  }
+  expect([hosts(office), hosts(laptop)]).toEqual([left, left]);
+});
+
 test('the whole record of an earlier version takes back nothing that is still to be sent', async () => {
   office.do(() => addHost(server('old'), 'a'));
   await syncAll();

@@ -1,7 +1,16 @@
 import { requireHandle } from '../../common/common';
 import { tellFailure } from '../../common/tell_failure';
 import { endsTransaction } from '../database/open';
-import { type Change, type CloudChange, changeOf, fieldsOf, joinedTimes, timesOf } from './change';
+import {
+  type Change,
+  type CloudChange,
+  changeOf,
+  fieldsOf,
+  isBefore,
+  joinedTimes,
+  namedFields,
+  timesOf,
+} from './change';
 import { joinDoubles } from './doubles';
 import { forgetDeleted, meetReturned, noteAges, replaceReturned, sendAgain } from './field_ages';
 import { takeGroupsOver } from './first_order';
@@ -249,12 +258,17 @@ export class Merge {
     const unsent = updatedFields(waiting);
     // A record that is rebuilt may be kept because of what was changed here, so those changes are made first.
     if (unsent.length > 0 && isRemade(change.ExtId)) repeatUnsent([change.ExtId]);
-    const changed = [...updatedFields(later), ...unsent];
+    const changed = updatedFields([...later, ...waiting].filter((one) => !isBefore(one, change)));
+    // A host that another device brings back is as it was there. What was changed here before its deletion
+    // comes on top.
+    const isBack = !isOwn && isReturn(change) && !findRecord(change.ExtId);
+    if (isBack) giveWay(change);
     restoreChange(
       isDeletion(change)
         ? { ...change, Value: JSON.stringify({ ...JSON.parse(change.Value), changed }) }
         : change,
     );
+    if (isBack) repeatUnsent([change.ExtId]);
     this.touched.add(change.ExtId);
     if (!isOwn) {
       giveWay(change);
@@ -301,7 +315,7 @@ export class Merge {
     if (unsent.some((one) => one.Action === 'delete'))
       // If it was also changed before, that change goes out first, since hosts elsewhere may have come to
       // need the record.
-      return Action === 'delete' && unsent.every((one) => one.Action !== 'update');
+      return Action === 'delete' && unsent.every((one) => !isUpdate(one) && !isBefore(change, one));
     // A record that still has to be sent whole names its group too, so it outweighs a move from elsewhere.
     return Action !== 'move' || unsent.every((one) => one.Action === 'move' || !namesPlace(one));
   }
@@ -315,8 +329,11 @@ export class Merge {
     const isOwn = this.own.has(change);
     const unsent = unsentChanges(change);
     const later = this.laterOwn(change);
-    // Only a new insertion undoes a deletion.
-    if (isDeletion(change)) return [...later, ...unsent].some(isInsertion) ? undefined : change;
+    // Only an insertion undoes a deletion: that of a new record, or of one that is back for a newer change.
+    if (isDeletion(change)) {
+      const standing = unsent.filter((one) => !isReturn(one) || !isBefore(one, change));
+      return [...later, ...standing].some(isInsertion) ? undefined : change;
+    }
     if (unsent.length === 0) return change;
     const changedAt = timesOf(change);
     const newer = unsent.flatMap((one) => {
@@ -338,9 +355,13 @@ const isWhole = ({ TableName, ExtId }: Change) =>
 
 const isDeletion = ({ Action }: Change) => Action === 'delete';
 const isInsertion = ({ Action }: Change) => Action === 'insert';
+const isUpdate = ({ Action }: Change) => Action === 'update';
+/** Whether the change sends a record again that others had deleted. */
+const isReturn = (change: Change) => isInsertion(change) && namedFields(change) !== undefined;
 
+/** The fields that were changed in records which others have, too. */
 const updatedFields = (changes: Change[]) => [
-  ...new Set(changes.filter(({ Action }) => Action === 'update').flatMap(fieldsOf)),
+  ...new Set(changes.filter((change) => isUpdate(change) || isReturn(change)).flatMap(fieldsOf)),
 ];
 
 const namesPlace = (change: Change) =>

@@ -1,9 +1,10 @@
 /**
  * Changes of records that were made here and not sent yet, and how they give way to changes from elsewhere.
  */
-import { and, eq, inArray } from 'drizzle-orm';
+import { and, eq, ne, notInArray } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
+import { Terminal } from '../../entity/terminal';
 import { withCompanions } from '../../rules/changed_fields';
 import { SETTING_RULES } from '../../rules/settings';
 import { type Change, changeOf, fieldsOf, namedFields } from './change';
@@ -39,8 +40,17 @@ export function withdrawDeletion(change: Change): void {
   requireHandle('dataSource').delete(CloudSync).where(isIt).run();
 }
 
+/**
+ * Drops the changes of a record that another device has deleted. What was changed in a host is still sent:
+ * the host may have been changed later on a third device, which then brings it back.
+ */
 function dropUnsent(change: Change): void {
-  requireHandle('dataSource').delete(CloudSync).where(unsentOf(change)).run();
+  const isKept = change.TableName === 'terminal' && !findRecord(change.ExtId);
+  const isDropped = isKept ? ne(CloudSync.action, 'update') : undefined;
+  requireHandle('dataSource')
+    .delete(CloudSync)
+    .where(and(unsentOf(change), isDropped))
+    .run();
 }
 
 /**
@@ -50,14 +60,13 @@ function dropUnsent(change: Change): void {
 function letGoOf(gone: Change): void {
   if (!isShared(gone.TableName) || findRecord(gone.ExtId)) return;
   const database = requireHandle('dataSource');
-  const deletions = database
-    .select({ id: CloudSync.extId })
-    .from(CloudSync)
-    .where(and(eq(CloudSync.action, 'delete'), isWaiting()));
+  const { tableName, action, extId } = CloudSync;
+  const hosts = database.select({ id: Terminal.id }).from(Terminal);
+  const isUpdateOfHost = and(eq(tableName, 'terminal'), eq(action, 'update'));
   const updates = database
     .select()
     .from(CloudSync)
-    .where(and(eq(CloudSync.action, 'update'), isWaiting(), inArray(CloudSync.extId, deletions)));
+    .where(and(isUpdateOfHost, isWaiting(), notInArray(extId, hosts)));
   for (const { id, value } of updates.all().filter(isLegible)) {
     const isRow = eq(CloudSync.id, id);
     const left = JSON.stringify(withoutGone(JSON.parse(value), gone));
@@ -71,12 +80,13 @@ function letGoOf(gone: Change): void {
  * still have to be sent.
  */
 export function giveWay(change: Change): void {
-  if (change.Action === 'delete') {
+  const isDeletion = change.Action === 'delete';
+  if (isDeletion) {
     dropUnsent(change);
     letGoOf(change);
   }
   const database = requireHandle('dataSource');
-  const settled = fieldsOf(change);
+  const settled = isDeletion ? [] : fieldsOf(change);
   for (const row of unsentRows(change)) {
     const unsent = changeOf(row);
     const fields = fieldsOf(unsent);

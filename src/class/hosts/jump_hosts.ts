@@ -23,5 +23,6 @@ export const usersOfJumpHost = (tx: Transaction, id: string): string[] =>
  */
 export function queueHostDeletions(tx: Transaction, ids: string[]): void {
   const users = usersOfJumpHosts(tx, ids);
-  queueDeletions(tx, 'terminal', ids, (id) => ({ users: users.get(id) }));
+  const deletedAt = Date.now();
+  queueDeletions(tx, 'terminal', ids, (id) => ({ users: users.get(id), deletedAt }));
 }
