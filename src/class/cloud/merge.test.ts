@@ -14,7 +14,7 @@ import type { HostFields } from '../../types/saved_host';
 import { selectModels } from '../ai/models';
 import { addProvider, listProviders } from '../ai/providers';
 import { commandTree } from '../commands/command_tree';
-import { addCommand, deleteCommand } from '../commands/commands';
+import { addCommand, deleteCommand, updateCommand } from '../commands/commands';
 import { addCredential, deleteCredential, listCredentials, updateCredential } from '../hosts/credentials';
 import { addGroup, deleteGroup, moveGroup } from '../hosts/groups';
 import { addHost, deleteHost, getHost, moveHost, updateHost } from '../hosts/hosts';
@@ -252,6 +252,33 @@ test.each([
   }
   expect([hosts(office), hosts(laptop)]).toEqual([left, left]);
 });
+
+test.each([
+  ['the form is saved first', 10, 'dragged'],
+  ['the form is saved last', 14, 'chosen'],
+] as const)(
+  'a command stands in its newest group, chosen in its form or dragged there: %s',
+  async (_, hour, newest) => {
+    office.do(() => {
+      for (const id of ['chosen', 'dragged']) commandTree.addGroup('', id, id);
+      addCommand({ name: 'list', value: 'ls' }, 'a');
+    });
+    await syncAll();
+    vi.useFakeTimers({ toFake: ['Date'] });
+    try {
+      vi.setSystemTime(Date.UTC(2027, 0, 2, hour));
+      laptop.do(() => updateCommand('a', { name: 'list', value: 'ls -l', groupId: 'chosen' }));
+      vi.setSystemTime(Date.UTC(2027, 0, 2, 12));
+      office.do(() => commandTree.move('a', 'command', 'dragged', 1));
+      vi.setSystemTime(Date.UTC(2027, 0, 2, 16));
+      await syncAll();
+    } finally {
+      vi.useRealTimers();
+    }
+    for (const one of [office, laptop])
+      expect(one.do(() => commandTree.listRecords())).toMatchObject([{ value: 'ls -l', groupId: newest }]);
+  },
+);
 
 test('the whole record of an earlier version takes back nothing that is still to be sent', async () => {
   office.do(() => addHost(server('old'), 'a'));

@@ -317,7 +317,7 @@ export class Merge {
       // need the record.
       return Action === 'delete' && unsent.every((one) => !isUpdate(one) && !isBefore(change, one));
     // A record that still has to be sent whole names its group too, so it outweighs a move from elsewhere.
-    return Action !== 'move' || unsent.every((one) => one.Action === 'move' || !namesPlace(one));
+    return Action !== 'move' || !unsent.some((one) => isInsertion(one) && namesPlace(one));
   }
 
   /**
