@@ -885,10 +885,10 @@ export const AGENT_TOOLS_TEXTS = {
     '還原後摘要校驗失敗',
   ],
   AGENT_TEXT_QUERY_INVALID: ['搜索文本不合法', 'The text to search for is invalid', '搜尋文本不合法'],
-  AGENT_LINES_WITHHELD: [
-    '{count} 行来自可能含有敏感信息的文件，已省略',
-    '{count} lines of files that may hold secrets were left out',
-    '{count} 行來自可能含有敏感資訊的檔案，已省略',
+  AGENT_SECRETS_NOT_SEARCHED: [
+    '可能含有敏感信息的文件（如 .env）不在结果中，需要时按路径单独搜索',
+    'Files that may hold secrets, such as .env, aren’t among the results. Search each of them by its path if needed',
+    '可能含有敏感資訊的檔案（如 .env）不在結果中，需要時按路徑單獨搜尋',
   ],
   AGENT_TEXT_OVER_LIMIT_OR_DAMAGED: [
     '远程文件返回内容超过限制或编码不合法',

@@ -89,6 +89,25 @@ export function redactPage(ahead: string, page: string): string {
   return REDACTED + alone.slice(alone.length - same);
 }
 
+/** So much of a line on both sides of the words that were found tells what is a secret there. */
+const AROUND_FOUND = 4096;
+
+/**
+ * A line in which a search has found the words, as a model may see it, and where they stand in that. Undefined if they
+ * are in a part that is taken out: otherwise a secret could be guessed letter by letter. `heading` is the first line
+ * of the file.
+ */
+export function redactFoundLine(
+  line: string,
+  words: string,
+  { found = line.indexOf(words), heading = '' } = {},
+): { text: string; found: number } | undefined {
+  const part = line.slice(Math.max(0, found - AROUND_FOUND), found + AROUND_FOUND);
+  const text = redactPage(heading, part);
+  const place = text.replaceAll(REDACTED, (mark) => '\0'.repeat(mark.length)).indexOf(words);
+  return place < 0 ? undefined : { text, found: place };
+}
+
 /** Takes out private keys, whole or in part, and what proves to a web server or a service who somebody is. */
 export function redactKeysAndTokens(text: string): string {
   return redactCutKeys(redactPem(text))

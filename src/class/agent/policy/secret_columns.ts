@@ -19,6 +19,7 @@ const CELLS: readonly (readonly [sign: string, cell: RegExp])[] = [',', ';', '\t
 ]);
 
 interface Heading {
+  line: string;
   sign: string;
   cell: RegExp;
   width: number;
@@ -38,6 +39,10 @@ export function redactSecretColumns(text: string, mark: string, from = 0): strin
     if (!heading || line === '' || (other && other.width !== heading.width)) {
       isWholeText = at === 0;
       heading = other;
+      at = end;
+      continue;
+    }
+    if (line === heading.line) {
       at = end;
       continue;
     }
@@ -66,7 +71,7 @@ function readHeading(line: string): Heading | undefined {
     const columns = names.split(sign).map((name) => name.replace(/^"(.*)"$/, '$1'));
     if (columns.length < 2 || !columns.every((name) => COLUMN_NAME.test(name))) continue;
     const secret = columns.flatMap((name, place) => (SECRET_NAME.test(name) ? place : []));
-    return secret.length > 0 ? { sign, cell, width: columns.length, secret } : undefined;
+    return secret.length > 0 ? { line, sign, cell, width: columns.length, secret } : undefined;
   }
   return undefined;
 }

@@ -4,6 +4,7 @@ import { countLines } from '../../../common/count_lines';
 import { olderForms, textToSearch } from '../../../common/older_text';
 import { languageInForce } from '../../../common/say';
 import { LocalError } from '../../../local/local_error';
+import { firstLineOf, HEADING_LENGTH } from '../policy/redaction';
 import { isLog } from './searched_files';
 
 /** Searching so much takes a millisecond or two. Then others get their turn. */
@@ -23,6 +24,9 @@ function withoutFirstNuls(bytes: Buffer): Buffer {
   while (bytes[start] === 0) start += 1;
   return bytes.subarray(start);
 }
+
+/** The first line, which may say what the columns of all others hold. */
+export const headingOf = (text: Buffer): string => firstLineOf(text.subarray(0, HEADING_LENGTH).toString());
 
 /**
  * Gives each line that holds the words, in the encoding in which it holds them. `found` is their place in the

@@ -7,9 +7,10 @@ import { say } from '../../../common/say';
 import { inspectLocalPreviewFormat } from '../../../local/preview_format';
 import type { FtpCommands } from '../../ftp/commands';
 import { isOwnPath, isWithin } from '../policy/own_folders';
+import { redactFoundLine } from '../policy/redaction';
 import { isSensitiveFilePath } from '../policy/sensitive_paths';
 import { MAX_FETCHED_BYTES, readFromSite } from './file_content';
-import { linesHolding, searchableText } from './found_lines';
+import { headingOf, linesHolding, searchableText } from './found_lines';
 import { isPacked, likeliestFirst, tellNotSearched } from './searched_files';
 
 const MAX_TOTAL_BYTES = 64 * 1024 * 1024;
@@ -124,9 +125,12 @@ class SiteSearch {
     this.bytes += bytes.length;
     const text = searchableText(posix.basename(path), bytes);
     if (!text) return;
+    const heading = headingOf(text);
     for await (const { line, content, found } of linesHolding(this.query, text)) {
-      const from = Math.max(0, found - SHOWN.before);
-      this.lines.push(`${path}:${line}:${content.slice(from, found + SHOWN.after).trimEnd()}`);
+      const shown = redactFoundLine(content, this.query, { found, heading });
+      if (!shown) continue;
+      const from = Math.max(0, shown.found - SHOWN.before);
+      this.lines.push(`${path}:${line}:${shown.text.slice(from, shown.found + SHOWN.after).trimEnd()}`);
       if (this.isFull) return;
     }
   }

@@ -49,6 +49,9 @@ beforeAll(() => {
   writeFileSync(at('sites/long.txt'), '');
   truncateSync(at('sites/long.txt'), 64 * 1024 * 1024 + 1);
   writeFileSync(at('available/shop'), 'proxy_pass there;\n');
+  mkdirSync(at('guessed'));
+  writeFileSync(at('guessed/settings'), `API=ghp_a${'Ab1'.repeat(12)}\n`);
+  writeFileSync(at('guessed/export'), 'url,password\nhttps://shop/,hunter2\n');
   symlinkSync('../available/shop', at('sites/shop'));
   symlinkSync(at('releases/41'), at('sites/current'));
   symlinkSync('default', at('sites/inside'));
@@ -64,16 +67,16 @@ const store = new AgentFileChangeStore();
 const launcher = new WslLauncher();
 afterAll(() => launcher.remove());
 
-const searches: [string, boolean, (path: string) => Promise<AgentToolResult>][] = [
-  ['a server', true, (path) => files.call(fileSearchTool, { path, query: 'proxy_pass' })],
+const searches: [string, boolean, (path: string, query?: string) => Promise<AgentToolResult>][] = [
+  ['a server', true, (path, query = 'proxy_pass') => files.call(fileSearchTool, { path, query })],
   [
     'an FTP site',
     canRunFtpServer,
-    async (path) => {
+    async (path, query = 'proxy_pass') => {
       const server = await startFtpServer();
       const site = addFtpConnection({ ...accessToFtp(server), name: 'Site' }, newId(), true);
       const target = { kind: 'ftp', connectionId: site.id } as const;
-      const found = await callTool(ftpSearchTool, { path, query: 'proxy_pass' }, [target]);
+      const found = await callTool(ftpSearchTool, { path, query }, [target]);
       await server.stop();
       return found;
     },
@@ -81,8 +84,8 @@ const searches: [string, boolean, (path: string) => Promise<AgentToolResult>][] 
   [
     'this machine',
     true,
-    async (path) => {
-      const request = { path, query: 'proxy_pass' };
+    async (path, query = 'proxy_pass') => {
+      const request = { path, query };
       const call = await prepareNativeFileOperation(nativeCall(root), 'native_file_search', request, {
         store,
       });
@@ -92,8 +95,8 @@ const searches: [string, boolean, (path: string) => Promise<AgentToolResult>][] 
   [
     'a distribution',
     canBeGuest,
-    async (path) => {
-      const request = { path, query: 'proxy_pass' };
+    async (path, query = 'proxy_pass') => {
+      const request = { path, query };
       const context = await wslCall(launcher, root);
       return (await prepareWslFileOperation(context, 'native_file_search', request, { store })).execute(
         signal,
@@ -118,5 +121,16 @@ describe.each(searches)('on %s', (_, canRun, search) => {
     // Whoever searches just such a file mustn't hear that there is nothing.
     const packed = await search(at('sites/old.log.2.gz'));
     expect(packed).toMatchObject({ ok: true, data: { notSearched: [at('sites/old.log.2.gz')] } });
+  });
+
+  test.runIf(canRun)('no secret can be guessed letter by letter', async () => {
+    const guess = async (name: string, query: string) =>
+      JSON.stringify(await search(at(name), query))
+        .replace(/"durationMs":\d+/, '')
+        .replaceAll(query, '');
+    for (const name of ['guessed', 'guessed/settings'])
+      expect(await guess(name, 'ghp_a')).toBe(await guess(name, 'ghp_b'));
+    expect(await guess('guessed/export', 'hunter2')).toBe(await guess('guessed/export', 'hunter3'));
+    expect(await guess('guessed', 'API')).toContain('=[redacted]');
   });
 });

@@ -11,7 +11,7 @@ import type {
 } from '../../../../types/local_pinned_directory';
 import { isOwnPath, knowOwnFolders, ownFolders } from '../../policy/own_folders';
 import { holdsOnlySecrets, isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
-import { linesHolding, searchableText } from '../../resources/found_lines';
+import { headingOf, linesHolding, searchableText } from '../../resources/found_lines';
 import {
   isPacked,
   likeliestFirst,
@@ -197,8 +197,10 @@ export class FolderSearch {
       return;
     }
     const { query } = this.request;
+    const heading = headingOf(text);
     for await (const { line, content, found } of linesHolding(query, text, this.signal)) {
-      this.add({ path, line, preview: previewOf(content, found, query) });
+      const preview = previewOf(content, query, { found, heading });
+      if (preview !== undefined) this.add({ path, line, preview });
       if (this.truncated) return;
     }
   }

@@ -4,7 +4,7 @@ import { sha256 } from '../../../../common/digest';
 import type { TextEncoding } from '../../../../types/text_encoding';
 import { MAX_RESULT_CHARS } from '../../policy/fitted_json';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import { redactAgentText, redactPage } from '../../policy/redaction';
+import { redactFoundLine, redactPage } from '../../policy/redaction';
 import { decodeTextPage } from '../../resources/file_text';
 
 interface TextPart {
@@ -65,15 +65,14 @@ export function decodeText(bytes: Buffer, readIn?: TextEncoding) {
 
 const noText = () => new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
 
-const PREVIEW = { length: 300, before: 80, searched: 4096 };
+const PREVIEW = { length: 300, before: 80 };
 
 /**
- * Secrets are replaced before the line is cut, since the cut could part a secret from the name that gives it
- * away.
+ * A part of a found line, which is cut only after its secrets were taken out: the cut could part one from its name.
+ * Undefined if the words are in a secret.
  */
-export function previewOf(line: string, found: number, query: string): string {
-  const from = Math.max(0, found - PREVIEW.searched);
-  const text = redactAgentText(line.slice(from, found + PREVIEW.searched));
-  const start = Math.max(0, text.indexOf(query) - PREVIEW.before);
-  return text.slice(start, start + PREVIEW.length);
+export function previewOf(...line: Parameters<typeof redactFoundLine>): string | undefined {
+  const shown = redactFoundLine(...line);
+  const start = Math.max(0, (shown?.found ?? 0) - PREVIEW.before);
+  return shown?.text.slice(start, start + PREVIEW.length);
 }

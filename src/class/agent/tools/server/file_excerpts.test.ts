@@ -44,7 +44,9 @@ test('in a folder all texts below are searched, but for those that may hold secr
   const { ok, data } = await files.call(fileSearchTool, { path: folder, query: '$key' });
   const lines = String(data.content).split('\n').filter(Boolean).sort();
   expect([ok, lines]).toEqual([true, [`${folder}/a.php:2:$key = 1;`, `${folder}/inc/b c.php:1:$key = 2;`]]);
-  expect(data.omitted).toContain('1 行');
+  // A number of lines would tell what a secret holds.
+  const other = await files.call(fileSearchTool, { path: folder, query: 'nowhere' });
+  expect(data.omitted).toEqual(other.data.omitted);
   expect(data.incomplete).toBeUndefined();
   files.makeFolder('site/closed', 0);
   const part = await files.call(fileSearchTool, { path: folder, query: '$key = 2' });

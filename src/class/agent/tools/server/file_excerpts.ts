@@ -7,6 +7,7 @@ import { olderForms } from '../../../../common/older_text';
 import { say } from '../../../../common/say';
 import { shellWord } from '../../../server/shell_word';
 import { isOwnPath } from '../../policy/own_folders';
+import { firstLineOf, HEADING_LENGTH, redactFoundLine, redactPage } from '../../policy/redaction';
 import { isSensitiveFilePath } from '../../policy/sensitive_paths';
 import { boundedCount } from '../../records/bounded_count';
 import { decodeLines } from '../../resources/file_text';
@@ -77,10 +78,21 @@ interface AskedLines {
 }
 
 function readMatches(stdout: string, { query, maxMatches }: AskedLines, hasPaths = false) {
-  const { content, truncated } = parseBase64Payload(stdout, 'matches_base64', { query, hasPaths });
-  const { text, hasMore } = linesWithin(content, { most: maxMatches });
+  const [first = '', matches = first] = stdout.split(/(?<=\n)/);
+  const heading = matches === first ? '' : readHeading(first);
+  const { content, truncated } = parseBase64Payload(matches, 'matches_base64', { query, hasPaths });
+  const shown = content.split(/(?<=\n)/).flatMap((line) => {
+    const [place = ''] = (hasPaths ? /^\/.*?:\d+:/ : /^\d+:/).exec(line) ?? [];
+    const found = redactFoundLine(line.slice(place.length), query, { heading });
+    return found ? place + found.text : [];
+  });
+  const { text, hasMore } = linesWithin(shown.join(''), { most: maxMatches });
   return { content: text, truncated, hasMore: hasMore || truncated };
 }
+
+/** Prints the beginning of the opened file, whose first line may say what the columns of all others hold. */
+const HEADING = printed('heading_base64', `head -c ${HEADING_LENGTH} /proc/self/fd/0`);
+const readHeading = (line: string) => firstLineOf(payloadOf(line, 'heading_base64').toString());
 
 function readFolder(stdout: string, asked: AskedLines) {
   const [missed = '', matches = ''] = stdout.slice(FOLDER_MARK.length).split(/(?<=\n)/);
@@ -118,6 +130,7 @@ ${printed('missed_base64', NOT_SEARCHED, `head -n ${MAX_TOLD_PATHS + 1}`)}
 ${printed('matches_base64', searchBelow(query), `head -n ${count + 1} | ${keepFirst}`)}
 exit
 fi
+${HEADING}
 ${printed('matches_base64', search, keepFirst)}`;
   return { path: file, query, maxMatches: count, command };
 }
@@ -173,11 +186,8 @@ function withoutClosed(matches: string) {
   const open = lines.filter(
     (line) => !pathsIn(line).some((path) => isSensitiveFilePath(path) || isOwnPath(path)),
   );
-  const left = lines.length - open.length;
-  return {
-    content: open.join('\n'),
-    ...(left > 0 && { omitted: say('AGENT_LINES_WITHHELD', { count: left }) }),
-  };
+  // Their number would tell whether a secret holds the words.
+  return { content: open.join('\n'), omitted: say('AGENT_SECRETS_NOT_SEARCHED') };
 }
 
 /** All paths that a found line may begin with: a file name can hold what looks like a line number. */
@@ -211,13 +221,14 @@ export const fileTailTool = serverTool({
     const lines = boundedCount(args.lines, DEFAULT_LINES, SSH_FILE_LINES_MAX);
     const path = validateFilePath(args.path);
     const script = `${openRegularFile(path)}
+${HEADING}
 ${printed('content_base64', `tail -n ${lines}`, keepLast)}`;
     const execution = await executeAgentCommand(context, script, { timeoutMs: 15_000 });
-    return answerOf(execution, (stdout) => ({
-      path,
-      lines,
-      ...parseBase64Payload(stdout, 'content_base64', { isEnd: true }),
-    }));
+    return answerOf(execution, (stdout) => {
+      const [heading = '', end = ''] = stdout.split(/(?<=\n)/);
+      const { content, truncated } = parseBase64Payload(end, 'content_base64', { isEnd: true });
+      return { path, lines, content: redactPage(readHeading(heading), content), truncated };
+    });
   },
 });
 

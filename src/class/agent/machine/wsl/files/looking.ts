@@ -47,15 +47,17 @@ export async function search(call: GuestFileCall, signal: AbortSignal): Promise<
   const { notSearched, linked, ...found } = await look(call, signal, { encodings });
   const lists = [found.matches, found.failures, notSearched, linked];
   if (!Array.isArray(found.matches) || !lists.every(Array.isArray)) throw malformed();
-  const matches = found.matches.map((match: unknown) => {
+  const matches = found.matches.flatMap((match: unknown) => {
     if (!isPlainRecord(match)) throw malformed();
-    return { ...match, preview: shorten(match.preview, String(found.query)) };
+    const { heading, preview: line, ...place } = match;
+    if (typeof line !== 'string') return { ...place, preview: null };
+    const preview = previewOf(line, String(found.query), { heading: `${heading}\n` });
+    return preview === undefined ? [] : { ...place, preview };
   });
+  // A search that ended with lines that are left out would tell that there are some.
+  const truncated = found.truncated === true && matches.length === found.matches.length;
   const plain = patternHint(String(found.query), matches.length > 0);
   const passedOver = tellNotSearched(likeliestFirst(notSearched as string[], linked as string[]));
-  const data = { ...found, matches, ...passedOver, ...plain };
+  const data = { ...found, matches, truncated, ...passedOver, ...plain };
   return found.partial ? { ok: false, error: 'LOCAL_AGENT_DIRECTORY_INVALID', data } : { ok: true, data };
 }
-
-const shorten = (line: unknown, query: string) =>
-  typeof line === 'string' ? previewOf(line, line.indexOf(query), query) : null;

@@ -339,11 +339,11 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
       [at('a/one'), 5, 3],
       [at('notes'), 1, 3],
     ]);
-    expect(search({ path: at('a/b/two') }).matches).toEqual([
+    expect(search({ path: at('a/b/two') }).matches).toMatchObject([
       { path: at('a/b/two'), line: 1, preview: 'old' },
     ]);
     expect(search({ limit: 1 })).toMatchObject({ truncated: true, matches: [{ line: expect.any(Number) }] });
-    expect(search({ mode: 'name', query: 'tw' }).matches).toEqual([
+    expect(search({ mode: 'name', query: 'tw' }).matches).toMatchObject([
       { path: at('a/b/two'), line: null, preview: null },
     ]);
   });
@@ -355,7 +355,7 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
     makeOwn(at('logs/app.log.2.gz'), 'OutOfMemory');
     const { matches, ...found } = search({ path: at('logs'), query: 'OutOfMemory' });
     const preview = 'OutOfMemory';
-    expect(matches.toSorted((one, other) => one.line - other.line)).toEqual([
+    expect(matches.toSorted((one, other) => one.line - other.line)).toMatchObject([
       { path: at('logs/emptied.log'), line: 2, preview },
       { path: at('logs/app.log'), line: 300_001, preview },
     ]);
@@ -373,7 +373,7 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
       ['gbk', '营业时间'],
       ['latin', 'Öffnung'],
     ] as const)
-      expect(search({ query }).matches).toEqual([{ path: at(name), line: 2, preview: query }]);
+      expect(search({ query }).matches).toMatchObject([{ path: at(name), line: 2, preview: query }]);
     // "配置" in GBK.
     const old = Buffer.concat([Buffer.from(`${at()}/`), Buffer.from('c5e4d6c3', 'hex')]);
     writeFileSync(old, '');

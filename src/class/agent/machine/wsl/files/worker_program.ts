@@ -1,4 +1,5 @@
 import { MAX_CHANGED_BYTES } from '../../../../../local/changed_file_limit';
+import { HEADING_LENGTH } from '../../../policy/redaction';
 import { PRIVATE_PATH, SECRET_PATH } from '../../../policy/sensitive_paths';
 import {
   LOG_NAMES,
@@ -19,7 +20,8 @@ const searchedFiles = `LOG_NAMES = ${JSON.stringify(LOG_NAMES)}
 PACKED_NAMES = ${JSON.stringify(PACKED_NAMES)}
 MAX_SEARCHED_MIB = ${MAX_SEARCHED_MIB}
 MAX_TOLD_PATHS = ${MAX_TOLD_PATHS}
-SYSTEM_FILES = ${JSON.stringify(SYSTEM_FILES)}`;
+SYSTEM_FILES = ${JSON.stringify(SYSTEM_FILES)}
+HEADING_LENGTH = ${HEADING_LENGTH}`;
 
 const fileLimits = `MAX_WHOLE_BYTES = ${MAX_CHANGED_BYTES}`;
 

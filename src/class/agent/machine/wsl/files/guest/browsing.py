@@ -9,7 +9,14 @@ import re
 from inspection import kind_of
 from pinned_folder import FileFailure, Pin, error_code, folder_version, require
 from reading import MAX_WHOLE_BYTES, digest_of, file_version, holds_only_secrets, read_at, sensitive
-from searched_files import LOG_NAMES, MAX_SEARCHED_MIB, MAX_TOLD_PATHS, PACKED_NAMES, SYSTEM_FILES
+from searched_files import (
+    HEADING_LENGTH,
+    LOG_NAMES,
+    MAX_SEARCHED_MIB,
+    MAX_TOLD_PATHS,
+    PACKED_NAMES,
+    SYSTEM_FILES,
+)
 
 MAX_SCANNED = 10000
 MAX_FAILURES = 20
@@ -230,13 +237,16 @@ class Search:
         # The text is read in the encoding in which the query was found.
         texts = (data.decode(encoding, "replace") for encoding in self.encodings)
         text = next((text for text in texts if self.query in text), "")
+        # The first line may say what the columns of all others hold.
+        heading = text[:HEADING_LENGTH].partition("\n")[0]
         for number, line in enumerate(text.splitlines(), 1):
             start = line.find(self.query)
             if start >= 0:
-                self.add(path, number, line[max(0, start - CONTEXT_LENGTH) : start + CONTEXT_LENGTH])
+                part = line[max(0, start - CONTEXT_LENGTH) : start + CONTEXT_LENGTH]
+                self.add(path, number, part, heading)
             if self.truncated:
                 return
 
-    def add(self, path, line, preview):
-        self.matches.append({"path": path, "line": line, "preview": preview})
+    def add(self, path, line, preview, heading=""):
+        self.matches.append({"path": path, "line": line, "preview": preview, "heading": heading})
         self.truncated = len(self.matches) == self.limit
