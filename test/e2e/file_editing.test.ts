@@ -165,9 +165,12 @@ describe('a text', () => {
     await edit('/Makefile');
     await page.keyboard.type('all:\n');
     await press('Tab');
-    await page.keyboard.type('make');
+    // Tab makes no block of lines of this word.
+    await page.keyboard.type('ifeq');
+    await press('Tab');
+    await page.keyboard.type('x');
     await press('Control+s');
-    await expect.poll(() => textOf('/Makefile')).toBe('all:\n\tmake');
+    await expect.poll(() => textOf('/Makefile')).toBe('all:\n\tifeq\tx');
   });
 
   test('the list of words takes no key until it is asked for', async () => {

@@ -57,8 +57,10 @@ export class CodeEditor {
     });
     tameSuggestions(this.editor);
     keepFindsInSight(this.editor);
-    // The texts aren't checked, so these would find no mistake in any of them.
-    for (const name of ['goToNextError', 'goToPreviousError']) this.editor.commands.removeCommand(name);
+    // The texts aren't checked, so the first two would find no mistake in any of them. By the third, Tab would replace a
+    // word such as "if" by lines that nobody has typed. The list of words still offers them.
+    for (const name of ['goToNextError', 'goToPreviousError', 'expandSnippet'])
+      this.editor.commands.removeCommand(name);
     this.editor.commands.on('afterExec', ({ command }) => {
       // What has come back would be selected, and the next key would replace it.
       if (command.name === 'undo' || command.name === 'redo')
