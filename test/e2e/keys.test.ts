@@ -477,6 +477,22 @@ test('what closes late on a slow server leaves the keys where the person has gon
   await page.keyboard.press('Control+F6');
   await page.keyboard.press('Escape');
   await picture.waitFor({ state: 'detached' });
+
+  // Behind a whole server that closes, the next one has the keys.
+  await openHost('工作机');
+  await page.locator('#kv-header .tab-card.active', { hasText: '工作机' }).waitFor();
+  await card('远方').click();
+  await paneWith('below-42').waitFor();
+  line.rest(true);
+  await card('远方')
+    .getByRole('button', { name: label('word.closeTab') })
+    .click();
+  await page.keyboard.type('half a line');
+  line.rest(false);
+  await card('远方').waitFor({ state: 'detached' });
+  await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' });
+  await letTimePass(page);
+  await run('echo behind-$((6*7))', 'behind-42');
 });
 
 test('a form that opens late leaves the keys in the terminal that was chosen meanwhile', async () => {

@@ -1,5 +1,6 @@
 import { nextTick } from 'vue';
-import { isAwaited } from '../../focus/awaited';
+import { isAwaited, noteRequest } from '../../focus/awaited';
+import { isShell } from '../../focus/person_acts';
 import { returnToFiles } from '../../focus/places';
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import type { PaneSide } from '../../stores/panes/geometry';
@@ -36,6 +37,14 @@ export async function resumeTab(tabId: string): Promise<void> {
 export async function settleClosed(tabId: string): Promise<void> {
   await refitTab(tabId);
   if (isAwaited() || document.activeElement === document.body) focusedPane(tabId)?.focusLatest();
+}
+
+/**
+ * Call this right before all terminals in front go, because the person has closed their server. The terminal that
+ * comes in their place then gets the keys, even if the person has typed on since.
+ */
+export function passKeysOn(): void {
+  if (isShell(document.activeElement)) noteRequest();
 }
 
 const focusedPane = (tabId: string) => getPane(usePaneLayoutTree().getFocusedPane(tabId));
