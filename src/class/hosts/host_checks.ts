@@ -105,7 +105,7 @@ export function checkRoute(
 function checkJumpHost(tx: Transaction, jumpId: string | undefined, self?: string): void {
   if (!jumpId) throw new Refusal(say('CHOOSE_JUMP_HOST'));
   const jump = findRow(tx, Terminal, jumpId);
-  if (!jump) throw new Refusal(say('HOST_GONE'));
+  if (!jump) throw new Refusal(say('JUMP_HOST_GONE'));
   if (jumpId === self) throw new Refusal(say('JUMP_HOST_IS_ITSELF'));
   if (jump.osType !== HostSystem.linux) throw new Refusal(say('JUMP_HOST_NOT_SSH'));
 }

@@ -56,7 +56,7 @@ test.each<[Partial<HostAccess>, string, string?]>([
   [{ proxyType: 1, proxyId: '9' }, '此代理已不存在'],
   [{ proxyType: 1, proxyId: 'http' }, 'SSH 只支持 SOCKS5 代理'],
   [{ proxyType: 2 }, '请选择跳板机'],
-  [{ proxyType: 2, jumpId: '9' }, '跳板机必须是 SSH 服务器', '此服务器已不存在'],
+  [{ proxyType: 2, jumpId: '9' }, '跳板机已被删除'],
   [{ proxyType: 2, jumpId: 'windows' }, '跳板机必须是 SSH 服务器'],
   [{ proxyType: 2, jumpId: 'nameless' }, '请输入用户名'],
 ])('%o: %s', async (fields, forAgent, forPerson = forAgent) => {

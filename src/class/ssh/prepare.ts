@@ -31,7 +31,6 @@ export interface Caller {
   asksFor?: SshConnectOptions['asksFor'];
   goesFirst?: boolean;
   missingCredential: 'RECORD_GONE' | 'HOST_CREDENTIAL_GONE';
-  missingJumpHost: 'HOST_GONE' | 'JUMP_HOST_NOT_SSH';
 }
 
 /** A person works with the server, perhaps without looking at this session. */
@@ -40,7 +39,6 @@ export const PERSON: Caller = {
   keepsAlive: true,
   offersSparePassword: true,
   missingCredential: 'RECORD_GONE',
-  missingJumpHost: 'HOST_GONE',
 };
 
 /**
@@ -56,7 +54,6 @@ const AGENT: Caller = {
   longestHeartbeatMs: 15_000,
   offersSparePassword: false,
   missingCredential: 'HOST_CREDENTIAL_GONE',
-  missingJumpHost: 'JUMP_HOST_NOT_SSH',
 };
 
 /** The host's own settings are wrong, so that no network could connect with them. */
@@ -172,7 +169,7 @@ function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
     case HostRoute.jumpHost: {
       if (!fields.jumpId) throw new HostMistake(say('CHOOSE_JUMP_HOST'));
       const jump = findRow(requireHandle('dataSource'), Terminal, fields.jumpId);
-      if (!jump) throw new MissingRecord(say(caller.missingJumpHost));
+      if (!jump) throw new MissingRecord(say('JUMP_HOST_GONE'));
       if (jump.osType !== HostSystem.linux) throw new HostMistake(say('JUMP_HOST_NOT_SSH'));
       // The jump host's own proxy or jump host isn't used: the way is one hop. A person who counts on more is
       // told.

@@ -43,6 +43,11 @@ export const SSH_TEXTS = {
   ROUTE_INVALID: ['代理方式错误', 'Choose how to reach the server', '代理方式錯誤'],
   CHOOSE_JUMP_HOST: ['请选择跳板机', 'Choose a jump host', '請選擇跳板機'],
   HOST_GONE: ['此服务器已不存在', 'This server no longer exists', '此伺服器已不存在'],
+  JUMP_HOST_GONE: [
+    '跳板机已被删除，请为此服务器选择其他连接方式',
+    'The jump host was deleted. Choose another way to reach this server',
+    '跳板機已被刪除，請為此伺服器選擇其他連線方式',
+  ],
   JUMP_HOST_IS_ITSELF: [
     '服务器不能作为自己的跳板机',
     'A server can’t be its own jump host',
