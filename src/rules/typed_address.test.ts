@@ -9,6 +9,7 @@ test.each([
   ['me@corp.example@web:22', { host: 'web', user: 'me@corp.example', port: 22 }],
   ['2001:db8::22', { host: '2001:db8::22' }],
   ['root@fe80::1%eth0', { host: 'fe80::1%eth0', user: 'root' }],
+  ['root@１２７。０。０．1：22', { host: '127.0.0.1', user: 'root', port: 22 }],
   ['root@[2001:db8::1]:2200', { host: '2001:db8::1', user: 'root', port: 2200 }],
 ])('%s', (typed, parts) => {
   expect(readAddress(typed)).toEqual(parts);

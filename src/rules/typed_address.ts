@@ -5,6 +5,9 @@ export interface TypedAddress {
   port?: number;
 }
 
+/** An address with plain digits and full stops for the wide ones, which Chinese input methods type. */
+export const plainAddress = (text: string): string => text.normalize('NFKC').replaceAll('。', '.');
+
 /**
  * Matches a word with one or more options of `ssh`. The last one's value is the rest of the word or, if there
  * is none, the next word.
@@ -39,7 +42,7 @@ export function readCommand(text: string): TypedAddress | undefined {
  */
 export function readAddress(text: string): TypedAddress {
   // If the text is a URL, only the part between `//` and the path counts.
-  const address = text.trim().replace(/^[a-z]+:\/\/([^/]*).*$/s, '$1');
+  const address = plainAddress(text.trim()).replace(/^[a-z]+:\/\/([^/]*).*$/s, '$1');
   const [, user, rest = ''] = /^(?:(.*)@)?(.*?)\/?$/s.exec(address) ?? [];
   const [, bracketed, plain, port] = /^(?:\[([^\]]+)\]|([^:]+))(?::(\d{1,5}))?$/.exec(rest) ?? [];
   return {

@@ -2,6 +2,7 @@ import { newId, requireHandle } from '../../common/common';
 import { messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { FtpConnection } from '../../entity/ftp';
+import { plainAddress } from '../../rules/typed_address';
 import { type FtpFields, FtpLogin, FtpRoute, type SavedFtpConnection } from '../../types/saved_ftp';
 import { addQueue, queueUpdate } from '../cloud/queue';
 import type { Transaction } from '../database/open';
@@ -69,7 +70,7 @@ function readFtpConnection(tx: Transaction, id: string): SavedFtpConnection {
 function checkFields(tx: Transaction, fields: FtpFields, restore: boolean) {
   if (!fields.name) throw new Refusal(say('NAME_MISSING'));
   checkAccess(fields);
-  const { name, host, port, secure, timeout, keepAlive, keepAliveInterval, ipProtocol, remark } = fields;
+  const { name, port, secure, timeout, keepAlive, keepAliveInterval, ipProtocol, remark } = fields;
   const { proxyType = FtpRoute.direct, proxyId } = fields;
   if (proxyType === FtpRoute.proxy && !restore) readProxy(tx, proxyId ?? '');
   const isAnonymous = fields.anonymous === FtpLogin.anonymous;
@@ -77,7 +78,8 @@ function checkFields(tx: Transaction, fields: FtpFields, restore: boolean) {
     ? { anonymous: FtpLogin.anonymous, user: 'anonymous', pass: '' }
     : { anonymous: FtpLogin.user, user: fields.user, pass: fields.pass };
   const access = {
-    host,
+    // What another device has stored stays as it is.
+    host: restore ? fields.host : plainAddress(fields.host),
     port,
     secure,
     timeout,

@@ -5,6 +5,7 @@ import { say } from '../../common/say';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import { LOGIN_FIELDS, ROUTE } from '../../rules/changed_fields';
+import { plainAddress } from '../../rules/typed_address';
 import { HostAuth, type HostFields, HostRoute, HostSystem, type SavedHost } from '../../types/saved_host';
 import { addQueue, queueUpdate } from '../cloud/queue';
 import { countForeignAhead, ownerOf } from '../cloud/record_owners';
@@ -29,7 +30,9 @@ type SettledField = 'groupId' | 'iconName' | 'proxyId' | 'jumpId';
 export function addHost(given: HostFields, givenId?: string, restore = false): SavedHost {
   return requireHandle('dataSource').transaction((tx) => {
     requireAddress(given);
-    const fields = restore ? { ...given, groupId: groupOrTop(tx, given.groupId) } : given;
+    const fields = restore
+      ? { ...given, groupId: groupOrTop(tx, given.groupId) }
+      : { ...given, host: plainAddress(given.host) };
     if (!restore) {
       checkLogin(tx, fields);
       checkRoute(tx, fields, givenId ? 'to come' : 'saved');
@@ -54,9 +57,11 @@ export function addHost(given: HostFields, givenId?: string, restore = false): S
 /** Changes a host. The fields are saved even if moving it into the named group fails. */
 export function updateHost(id: string, given: HostFields, restore = false): void {
   const database = requireHandle('dataSource');
-  const fields = restore ? { ...given, groupId: groupOrTop(database, given.groupId) } : given;
+  requireAddress(given);
+  const fields = restore
+    ? { ...given, groupId: groupOrTop(database, given.groupId) }
+    : { ...given, host: plainAddress(given.host) };
   const groupId = database.transaction((tx) => {
-    requireAddress(fields);
     const saved = readHost(tx, id);
     if (!restore) {
       checkLogin(tx, fields, saved);

@@ -5,6 +5,7 @@ import { say } from '../../common/say';
 import { SavedProxy } from '../../entity/proxy';
 import { Terminal } from '../../entity/terminal';
 import { ROUTE } from '../../rules/changed_fields';
+import { plainAddress } from '../../rules/typed_address';
 import { HostRoute } from '../../types/saved_host';
 import { type ProxyFields, ProxyProtocol, type ProxyRecord } from '../../types/saved_proxy';
 import { addQueue, queueUpdate } from '../cloud/queue';
@@ -16,8 +17,9 @@ import type { ProxyServer } from './proxy_socket';
  * Saves a proxy. If a person enters an address that another proxy has, it is refused as a mistake; a file or
  * another device may bring such a proxy. If one has the given id already, it is replaced.
  */
-export function addProxy(fields: ProxyFields, givenId?: string, restore = false): void {
-  requireAddress(fields);
+export function addProxy(given: ProxyFields, givenId?: string, restore = false): void {
+  requireAddress(given);
+  const fields = restore ? given : { ...given, host: plainAddress(given.host) };
   requireHandle('dataSource').transaction((tx) => {
     if (!givenId) requireNewAddress(tx, fields);
     const id = givenId || newId();
@@ -26,8 +28,9 @@ export function addProxy(fields: ProxyFields, givenId?: string, restore = false)
   });
 }
 
-export function updateProxy(id: string, fields: ProxyFields, restore = false): void {
-  requireAddress(fields);
+export function updateProxy(id: string, given: ProxyFields, restore = false): void {
+  requireAddress(given);
+  const fields = restore ? given : { ...given, host: plainAddress(given.host) };
   requireHandle('dataSource').transaction((tx) => {
     const saved = readProxy(tx, id);
     const isMoved = fields.host !== saved.host || fields.port !== saved.port;
