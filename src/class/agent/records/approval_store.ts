@@ -91,7 +91,7 @@ export class AgentApprovalStore extends AgentToolCallStore {
       .select()
       .from(AgentApproval)
       .where(runId ? eq(AgentApproval.runId, runId) : undefined)
-      .orderBy(desc(AgentApproval.createdTime), desc(sql`${AgentApproval}.rowid`))
+      .orderBy(desc(sql`${AgentApproval}.rowid`))
       .all();
   }
 
@@ -109,7 +109,7 @@ export class AgentApprovalStore extends AgentToolCallStore {
       .select()
       .from(AgentPermissionGrant)
       .where(runId ? eq(AgentPermissionGrant.runId, runId) : undefined)
-      .orderBy(desc(AgentPermissionGrant.createdTime), desc(sql`${AgentPermissionGrant}.rowid`))
+      .orderBy(desc(sql`${AgentPermissionGrant}.rowid`))
       .all();
   }
 

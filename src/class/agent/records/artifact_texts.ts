@@ -35,7 +35,7 @@ const CHARS_AFTER_HIT = 180;
 export const SHOWN_TEXT = 'shown_text';
 
 const { content: _, ...infoColumns } = getTableColumns(AgentArtifact);
-const oldestFirst = [asc(AgentArtifact.createdTime), asc(sql`${AgentArtifact}.rowid`)];
+const oldestFirst = [asc(sql`${AgentArtifact}.rowid`)];
 
 export type AgentArtifactInfo = Omit<typeof AgentArtifact.$inferSelect, 'content'>;
 /** What the main process says of a new artifact. */

@@ -125,7 +125,13 @@ test('no secret reaches the disk, wherever it stands, and what is stored can be 
 });
 
 test('lists give as much as is asked for, within bounds, and the order in which things came', () => {
-  const runs = Array.from({ length: 4 }, newRun);
+  // The clock is set back between them, as after a flight to the west.
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const runs = [9, 8, 7, 6].map((hour) => {
+    vi.setSystemTime(new Date(2030, 0, 1, hour));
+    return newRun();
+  });
+  vi.useRealTimers();
   const listed = (...args: [number?, number?]) =>
     store.listConversationRuns('talk', ...args).map(({ id }) => id);
   expect(listed()).toEqual(runs);

@@ -186,12 +186,11 @@ export class AgentEventStore extends AgentApprovalStore {
 
   /** The ids of a conversation's newest runs, newest first. */
   listRunIds(conversationId: string, limit: number): string[] {
-    const { id, createdTime } = AgentRun;
     return agentDatabase()
-      .select({ id })
+      .select({ id: AgentRun.id })
       .from(AgentRun)
       .where(eq(AgentRun.conversationId, conversationId))
-      .orderBy(desc(createdTime), desc(sql`${AgentRun}.rowid`))
+      .orderBy(desc(sql`${AgentRun}.rowid`))
       .limit(limit)
       .all()
       .map((row) => row.id);
@@ -358,11 +357,11 @@ export class AgentEventStore extends AgentApprovalStore {
   }
 
   private newestRuns() {
-    // Runs of the same second stay in the order in which they came.
+    // Their times are local ones, which go back when a laptop travels west or when summer time ends.
     return agentDatabase()
       .select(runColumns)
       .from(AgentRun)
-      .orderBy(desc(AgentRun.createdTime), desc(sql`${AgentRun}.rowid`))
+      .orderBy(desc(sql`${AgentRun}.rowid`))
       .$dynamic();
   }
 

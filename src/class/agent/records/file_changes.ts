@@ -223,12 +223,11 @@ export class AgentFileChangeStore {
 
   /** All changes of these runs, oldest first. */
   listOfRuns(runIds: readonly string[]): AgentFileChangeRow[] {
-    const { runId, createdTime } = AgentFileChange;
     return agentDatabase()
       .select(columns)
       .from(AgentFileChange)
-      .where(sql`${runId} IN (SELECT value FROM json_each(${JSON.stringify(runIds)}))`)
-      .orderBy(asc(createdTime), asc(sql`${AgentFileChange}.rowid`))
+      .where(sql`${AgentFileChange.runId} IN (SELECT value FROM json_each(${JSON.stringify(runIds)}))`)
+      .orderBy(asc(sql`${AgentFileChange}.rowid`))
       .all();
   }
 
@@ -244,7 +243,7 @@ export class AgentFileChangeStore {
           terminalId ? eq(AgentFileChange.terminalId, terminalId) : undefined,
         ),
       )
-      .orderBy(desc(AgentFileChange.createdTime), desc(sql`${AgentFileChange}.rowid`))
+      .orderBy(desc(sql`${AgentFileChange}.rowid`))
       .limit(boundedCount(limit, 50, 200))
       .all();
   }

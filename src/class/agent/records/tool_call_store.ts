@@ -236,7 +236,7 @@ function listCalls(runId: string, which?: SQL): AgentToolCallRow[] {
     .select(storedTexts(AgentToolCall))
     .from(AgentToolCall)
     .where(and(eq(AgentToolCall.runId, runId), which))
-    .orderBy(asc(AgentToolCall.createdTime), asc(sql`${AgentToolCall}.rowid`))
+    .orderBy(asc(sql`${AgentToolCall}.rowid`))
     .all()
     .map(readLater(AgentToolCall));
 }

@@ -45,7 +45,7 @@ function runIdsOf(condition: SQL | undefined): string[] {
     .select({ id: AgentRun.id })
     .from(AgentRun)
     .where(condition)
-    .orderBy(asc(AgentRun.createdTime), asc(sql`${AgentRun}.rowid`))
+    .orderBy(asc(sql`${AgentRun}.rowid`))
     .all()
     .map(({ id }) => id);
 }
