@@ -11,6 +11,8 @@ export const TRANSFER_ERROR_CODES = [
   'SFTP_TRANSFER_BUSY',
   'SFTP_TRANSFER_LIMIT',
   'SFTP_TRANSFER_STATE_INVALID',
+  /** What this device remembers can't be read, and earlier versions kept their transfers there. */
+  'SFTP_TRANSFER_DEVICE_STATE_INVALID',
   'SFTP_TRANSFER_WRITE_FAILED',
   'SFTP_TRANSFER_UNKNOWN',
   'SFTP_TRANSFER_FAILED',

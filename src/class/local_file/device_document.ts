@@ -7,7 +7,7 @@ import type { JsonStore } from '../storage/json_store';
 export type DeviceDocument = Pick<JsonStore, 'get' | 'set'>;
 
 export function requireDeviceDocument(): DeviceDocument {
-  if (!common.deviceStore) throw new LocalError('LOCAL_STATE_INVALID');
+  if (!common.deviceStore) throw new LocalError('LOCAL_DEVICE_STATE_INVALID');
   return common.deviceStore;
 }
 

@@ -18,7 +18,7 @@ let tasks: LocalTransferTasks | undefined;
 
 /** The copies and moves of this device. They go on when the page that asked for them has gone. */
 export async function localTransferTasks(caller: AbortSignal): Promise<LocalTransferTasks> {
-  if (!common.deviceStore) throw new LocalTransferError('LOCAL_STATE_INVALID');
+  if (!common.deviceStore) throw new LocalTransferError('LOCAL_DEVICE_STATE_INVALID');
   if (tasks) return tasks;
   const deviceId = await localTerminalProfiles().getDeviceId(caller);
   if (!tasks) await readLocalTransfersAhead(deviceId);

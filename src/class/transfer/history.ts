@@ -271,7 +271,7 @@ function openStored(
   } catch (error) {
     if (error instanceof TransferError) throw error;
     console.error(error);
-    if (!common.deviceStore) throw new TransferError('SFTP_TRANSFER_FAILED');
+    if (!common.deviceStore) throw new TransferError('SFTP_TRANSFER_DEVICE_STATE_INVALID');
     const code = (error as { code?: unknown }).code;
     const isDamaged = typeof code !== 'string' || /^SQLITE_(NOTADB|CORRUPT)/.test(code);
     if (isDamaged) throw new TransferError('SFTP_TRANSFER_STATE_INVALID');

@@ -33,6 +33,7 @@ const TRANSFER_TEXTS: Record<string, TextPath> = {
   SFTP_TRANSFER_FILE_TOO_LARGE: 'transferTaskPanel.fileTooLarge',
   LOCAL_TRANSFER_FILE_TOO_LARGE: 'transferTaskPanel.fileTooLarge',
   SFTP_TRANSFER_TIMEOUT: 'localWorkspace.transfer.errors.LOCAL_OPERATION_TIMEOUT',
+  SFTP_TRANSFER_DEVICE_STATE_INVALID: 'errors.LOCAL_DEVICE_STATE_INVALID',
   SFTP_TRANSFER_STATE_INVALID: 'localWorkspace.transfer.errors.LOCAL_STATE_INVALID',
 };
 

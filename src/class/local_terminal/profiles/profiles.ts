@@ -272,7 +272,7 @@ export class LocalTerminalProfiles {
 
 export const localTerminalProfiles = lazy(() => {
   const store = common.deviceStore;
-  if (!store) throw new LocalError('LOCAL_STATE_INVALID');
+  if (!store) throw new LocalError('LOCAL_DEVICE_STATE_INVALID');
   return new LocalTerminalProfiles({ store, platform: requireLocalPlatform(process.platform) });
 });
 

@@ -82,7 +82,7 @@ export default {
       LOCAL_TRANSFER_LIMIT: 'Too many transfers or files. Clear old records, or choose fewer.',
       LOCAL_OPERATION_TIMEOUT: 'This took too long, and may have been done all the same. Refresh and look.',
       LOCAL_STATE_INVALID:
-        'The records of transfers are damaged, or of another version. They are kept as they are.',
+        'The records of transfers (db/transfers.db) are damaged, or of another version. They are kept as they are.',
       LOCAL_TRANSFER_NO_FILE: 'Sockets, pipes and devices can’t be copied or moved.',
       LOCAL_TRANSFER_NAME_REFUSED: 'The destination disk doesn’t allow this name. Rename it first.',
     },

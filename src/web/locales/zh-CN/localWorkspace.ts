@@ -76,7 +76,7 @@ export default {
         '来源与目标是同一文件或文件夹，不能覆盖自身。请改选“保留两者”或“跳过”，或取消后进入其他目录粘贴。',
       LOCAL_TRANSFER_LIMIT: '传输任务或文件过多，请清理旧记录，或减少所选的文件。',
       LOCAL_OPERATION_TIMEOUT: '操作超时，但可能已经执行，请刷新后核对。',
-      LOCAL_STATE_INVALID: '传输记录已损坏或版本不符，已原样保留。',
+      LOCAL_STATE_INVALID: '传输记录（db/transfers.db）已损坏或版本不符，已原样保留。',
       LOCAL_TRANSFER_NO_FILE: '套接字、管道和设备不能复制或移动。',
       LOCAL_TRANSFER_NAME_REFUSED: '目标磁盘不允许此名称，请先改名。',
     },

@@ -76,7 +76,7 @@ export default {
         '來源與目標是同一檔案或資料夾，不能覆蓋自身。請改選「保留兩者」或「跳過」，或取消後進入其他目錄貼上。',
       LOCAL_TRANSFER_LIMIT: '傳輸任務或檔案過多，請清理舊記錄，或減少所選的檔案。',
       LOCAL_OPERATION_TIMEOUT: '操作逾時，但可能已經執行，請重新整理後核對。',
-      LOCAL_STATE_INVALID: '傳輸記錄已損壞或版本不符，已原樣保留。',
+      LOCAL_STATE_INVALID: '傳輸記錄（db/transfers.db）已損壞或版本不符，已原樣保留。',
       LOCAL_TRANSFER_NO_FILE: '通訊端、管線和裝置不能複製或移動。',
       LOCAL_TRANSFER_NAME_REFUSED: '目標磁碟不允許此名稱，請先改名。',
     },
