@@ -130,7 +130,8 @@ describe.each(searches)('on %s', (_, canRun, search) => {
         .replaceAll(query, '');
     for (const name of ['guessed', 'guessed/settings'])
       expect(await guess(name, 'ghp_a')).toBe(await guess(name, 'ghp_b'));
-    expect(await guess('guessed/export', 'hunter2')).toBe(await guess('guessed/export', 'hunter3'));
+    for (const name of ['guessed', 'guessed/export'])
+      expect(await guess(name, 'hunter2')).toBe(await guess(name, 'hunter3'));
     expect(await guess('guessed', 'API')).toContain('=[redacted]');
   });
 });

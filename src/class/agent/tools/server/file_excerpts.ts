@@ -22,11 +22,19 @@ import {
   tellNotSearched,
 } from '../../resources/searched_files';
 import { schemaOf } from '../schema';
+import type { AgentToolContext } from '../tool';
 import { convertedInteger, validateFilePath } from './arguments';
 import { CONTENT_READER, SSH_FILE_READ_MAX_BYTES } from './file_read';
 import { LINKED_PLACES } from './linked_places';
 import { aboutPath, openRegularFile, payloadOf, printed, REAL_PATH, REQUIRE_READABLE } from './server_file';
-import { answerOf, executeAgentCommand, linesWithin, lookOrRefuse, serverTool } from './server_tool';
+import {
+  answerOf,
+  executeAgentCommand,
+  linesWithin,
+  lookOnServer,
+  lookOrRefuse,
+  serverTool,
+} from './server_tool';
 
 const SSH_FILE_LINES_MAX = 500;
 const DEFAULT_LINES = 100;
@@ -60,8 +68,9 @@ export const fileSearchTool = serverTool({
     const { command, ...asked } = buildFileSearchCommand(path, query, maxMatches);
     const execution = await executeAgentCommand(context, command, { timeoutMs: SEARCH_MS });
     const isFolder = execution.stdout.startsWith(FOLDER_MARK);
+    const headings = isFolder ? await readHeadings(context, execution.stdout) : undefined;
     const read = (stdout: string) => {
-      const found = (isFolder ? readFolder : readMatches)(stdout, asked);
+      const found = headings ? readFolder(stdout, asked, headings) : readFile(stdout, asked);
       const isInVain = found.content === '' && isPacked(posix.basename(asked.path));
       return {
         ...{ ...asked, ...found, ...patternHint(asked.query, found.content !== '') },
@@ -77,30 +86,63 @@ interface AskedLines {
   maxMatches: number;
 }
 
-function readMatches(stdout: string, { query, maxMatches }: AskedLines, hasPaths = false) {
-  const [first = '', matches = first] = stdout.split(/(?<=\n)/);
-  const heading = matches === first ? '' : readHeading(first);
-  const { content, truncated } = parseBase64Payload(matches, 'matches_base64', { query, hasPaths });
-  const shown = content.split(/(?<=\n)/).flatMap((line) => {
-    const [place = ''] = (hasPaths ? /^\/.*?:\d+:/ : /^\d+:/).exec(line) ?? [];
-    const found = redactFoundLine(line.slice(place.length), query, { heading });
-    return found ? place + found.text : [];
+/** `headings` has the first lines of files by their paths; in a single file, the path is empty. */
+function readMatches(
+  stdout: string,
+  { query, maxMatches }: AskedLines,
+  headings: ReadonlyMap<string, string>,
+) {
+  const hasPaths = !headings.has('');
+  const found = parseBase64Payload(stdout, 'matches_base64', { query, hasPaths });
+  const shown = found.content.split(/(?<=\n)/).flatMap((line) => {
+    if (hasPaths && isClosed(line)) return [];
+    const [place = '', path = ''] = (hasPaths ? PLACE : /^\d+:/).exec(line) ?? [];
+    const part = redactFoundLine(line.slice(place.length), query, { heading: headings.get(path) ?? '' });
+    return part ? place + part.text : [];
   });
   const { text, hasMore } = linesWithin(shown.join(''), { most: maxMatches });
+  const truncated = found.truncated && shown.length > 0;
   return { content: text, truncated, hasMore: hasMore || truncated };
+}
+
+function readFile(stdout: string, asked: AskedLines) {
+  const [heading = '', matches = ''] = stdout.split(/(?<=\n)/);
+  return readMatches(matches, asked, new Map([['', readHeading(heading)]]));
+}
+
+const PLACE = /^(\/.*?):\d+:/;
+/** A row of a table has no blanks between its cells. */
+const ROW = /:\d+:(?:.*?([,;\t])[^\s,;][^,;\t]*\1\S|[^\s,;]+[,;\t][^\s,;]+\r?$)/;
+
+/** Reads the first lines of those files in which a search below a folder has found what may be rows of a table. */
+async function readHeadings(context: AgentToolContext, stdout: string): Promise<Map<string, string>> {
+  const [, matches = ''] = stdout.slice(FOLDER_MARK.length).split(/(?<=\n)/);
+  // A search that has failed says why in another place.
+  if (!matches) return new Map();
+  const { content } = parseBase64Payload(matches, 'matches_base64', { hasPaths: true });
+  const rows = content.split('\n').filter((line) => ROW.test(line) && !isClosed(line));
+  const paths = [...new Set(rows.map((line) => PLACE.exec(line)?.[1] ?? ''))];
+  if (paths.length === 0) return new Map();
+  const script = `for path in ${paths.map(shellWord).join(' ')}; do
+head -c ${HEADING_LENGTH} "$path" 2>/dev/null | base64 | tr -d '\\n'
+echo
+done`;
+  const { stdout: printed } = await lookOnServer(context, script);
+  const lines = printed.split('\n').map((line) => Buffer.from(line, 'base64').toString());
+  return new Map(paths.map((path, at) => [path, firstLineOf(lines[at] ?? '')]));
 }
 
 /** Prints the beginning of the opened file, whose first line may say what the columns of all others hold. */
 const HEADING = printed('heading_base64', `head -c ${HEADING_LENGTH} /proc/self/fd/0`);
 const readHeading = (line: string) => firstLineOf(payloadOf(line, 'heading_base64').toString());
 
-function readFolder(stdout: string, asked: AskedLines) {
+function readFolder(stdout: string, asked: AskedLines, headings: ReadonlyMap<string, string>) {
   const [missed = '', matches = ''] = stdout.slice(FOLDER_MARK.length).split(/(?<=\n)/);
-  const { content, ...found } = readMatches(matches, asked, true);
   const paths = textOfPath(payloadOf(missed, 'missed_base64')).split('\n').filter(Boolean);
   return {
-    ...withoutClosed(content),
-    ...found,
+    ...readMatches(matches, asked, headings),
+    // Whether there are any would tell that a secret holds the words.
+    omitted: say('AGENT_SECRETS_NOT_SEARCHED'),
     ...tellNotSearched(paths.filter((path) => !isOwnPath(path))),
   };
 }
@@ -178,17 +220,11 @@ ${LINKED_PLACES}
 :`;
 
 /**
- * Leaves out the lines of files that may hold secrets or belong to this program. The model must ask for each
- * of them by its path.
+ * Whether a found line is from a file that may hold secrets, or that belongs to this program. The model must ask for
+ * each of them by its path.
  */
-function withoutClosed(matches: string) {
-  const lines = matches.split('\n');
-  const open = lines.filter(
-    (line) => !pathsIn(line).some((path) => isSensitiveFilePath(path) || isOwnPath(path)),
-  );
-  // Their number would tell whether a secret holds the words.
-  return { content: open.join('\n'), omitted: say('AGENT_SECRETS_NOT_SEARCHED') };
-}
+const isClosed = (line: string): boolean =>
+  pathsIn(line).some((path) => isSensitiveFilePath(path) || isOwnPath(path));
 
 /** All paths that a found line may begin with: a file name can hold what looks like a line number. */
 const pathsIn = (line: string): string[] =>
