@@ -583,6 +583,11 @@ export const AGENT_TOOLS_TEXTS = {
     'The settings were refused before the change, and still are. The new text stays: go on mending it, since the service would not come back from a restart now',
     '配置檢查在修改前後都未通過，新內容已保留；請繼續修正，此時重啟服務會使其停止',
   ],
+  AGENT_NOT_CHECKED: [
+    '配置未能检查，原因见 validationOutput；新内容已保留，重启服务前请先检查',
+    'The settings could not be checked, for the reason in validationOutput. The new text stays: have it checked before the service restarts',
+    '配置未能檢查，原因見 validationOutput；新內容已保留，重啟服務前請先檢查',
+  ],
   AGENT_PROCESS_MISSING: ['进程不存在', 'There is no such process', '程序不存在'],
   AGENT_COMMAND_NAME_INVALID: ['命令名称不合法', 'The command’s name is invalid', '命令名稱不合法'],
   AGENT_ONLY_REAL_FOLDERS: [

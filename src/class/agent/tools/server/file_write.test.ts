@@ -226,6 +226,11 @@ test('a file that a program reads with its settings is checked unasked, and one 
     data: { validationOutput: '2:mistake', warning: expect.stringContaining('新内容已保留') },
   });
   expect(readFileSync(path, 'utf8')).toBe('right\nmistake\n');
+  server.replaceCommand('sshd', 'echo "open() failed (13: Permission denied)"; exit 1');
+  expect(await write('right\nmistake\n', OLD)).toMatchObject({
+    ok: true,
+    data: { warning: expect.stringContaining('配置未能检查') },
+  });
   for (const mend of mends) mend();
 });
 

@@ -136,7 +136,9 @@ export async function replaceFile(
     const data = { changeId, path: change.path, ...result, originalSha256 };
     if (result.status === 'applied') {
       store.markApplied(record, originalSha256);
-      const warning = result.validationCode !== 0 && { warning: say('AGENT_STILL_REFUSED') };
+      const warning = result.validationCode !== 0 && {
+        warning: say(wasChecked(result) ? 'AGENT_STILL_REFUSED' : 'AGENT_NOT_CHECKED'),
+      };
       return { ok: true, data: { ...data, backupPath, ...warning } };
     }
     const isRolledBack = result.status === 'rolled_back';
@@ -148,6 +150,20 @@ export async function replaceFile(
   } catch (error) {
     return unknown(messageOf(error), { status: 'unknown' });
   }
+}
+
+const NO_SUCH_COMMAND = 127;
+
+/**
+ * Whether the program has judged its settings. Without root, `nginx -t` fails over its log and its keys, also if
+ * the settings are right.
+ */
+function wasChecked({
+  validationCode,
+  validationOutput,
+}: ReturnType<typeof parseAtomicWriteOutput>): boolean {
+  const [reason] = /\[emerg\].*/.exec(validationOutput) ?? [validationOutput];
+  return validationCode !== NO_SUCH_COMMAND && !/permission denied/i.test(reason);
 }
 
 async function makeBackupFolder(context: AgentToolContext): Promise<string> {
