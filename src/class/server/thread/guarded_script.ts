@@ -99,8 +99,12 @@ ${END_ALL}
 ) 2>/dev/null
 true`;
 
-/** The command that starts the shell which reads these scripts. */
-export const shellFor = (asRoot = false) => (asRoot ? 'exec sudo -n -H sh' : 'exec sh');
+/** Turns the arguments of `sh` into what begins a command as root. Servers on which root logs in often lack `sudo`. */
+export const BECOME_ROOT = '[ "$(id -u)" = 0 ] && set -- || set -- sudo -n -H';
+
+/** The command that starts the shell which reads these scripts. Any login shell can read this line. */
+export const shellFor = (asRoot = false) =>
+  asRoot ? `exec sh -c '${BECOME_ROOT}; exec "$@" sh'` : 'exec sh';
 
 /** Waits for the end of the connection's input, which means a stop, or a line that was cut. */
 const AT_THE_END = 'read -r end';

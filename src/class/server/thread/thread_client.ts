@@ -16,6 +16,7 @@ import { PortStream } from '../port_stream';
 import { RemoteFiles } from '../remote_files';
 import { STATUS_CODE } from '../sftp_numbers';
 import { readListing } from './directory_listing';
+import { BECOME_ROOT } from './guarded_script';
 import { LastingShell } from './lasting_shell';
 import { LocalFile, PieceError } from './local_file';
 import { LongCommand, runInThread } from './running_command';
@@ -68,8 +69,8 @@ interface Protocol {
  * shell can read this line.
  */
 const ROOT_FILES =
-  `exec sh -c 'for one in /usr/lib/openssh /usr/libexec/openssh /usr/lib/ssh /usr/libexec /usr/lib; do
-[ ! -x $one/sftp-server ] || exec sudo -n -H $one/sftp-server;
+  `exec sh -c '${BECOME_ROOT}; for one in /usr/lib/openssh /usr/libexec/openssh /usr/lib/ssh /usr/libexec /usr/lib; do
+[ ! -x $one/sftp-server ] || exec "$@" $one/sftp-server;
 done; exit 127'`.replaceAll('\n', ' ');
 
 /** The program hears of answers no more often than this: its limits for silence look every second. */

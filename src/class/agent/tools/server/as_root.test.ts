@@ -39,6 +39,11 @@ test('a refusal names the way to root, which commands and files take only when t
   expect((await exec({ asRoot: true })).data.execution).toMatchObject({ stdout: 'root: yes\n' });
   expect(await list()).toMatchObject({ ok: true });
   expect(readFileSync(log, 'utf8')).toMatch(/^-n -H sh\n-n -H \/.*sftp-server\n$/);
+  // Whoever is root needs no `sudo`, which many of their servers lack.
+  server.replaceCommand('id', 'echo 0');
+  expect((await exec({ asRoot: true })).data.execution).toMatchObject({ stdout: 'root: \n' });
+  expect(await list()).toMatchObject({ ok: true });
+  expect(readFileSync(log, 'utf8').split('\n')).toHaveLength(3);
   // Nobody is asked for a yes that can only lead to the same question as root.
   server.replaceCommand('id', '[ "$1" = -u ] && echo 1000 || echo me sudo');
   for (const [tool, args] of [
