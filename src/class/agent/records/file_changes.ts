@@ -15,6 +15,7 @@ import { asLocalTarget } from '../policy/local_target';
 import { redactStoredText } from '../policy/stored_redaction';
 import { AgentRefusal } from '../refusal';
 import { boundedCount } from './bounded_count';
+import { isOfConversation } from './conversation_runs';
 import { agentDatabase, withAgentTransaction } from './database';
 import { flushAgentDatabase } from './flush';
 
@@ -174,6 +175,13 @@ export class AgentFileChangeStore {
   getLocalChange(id: string, terminalId: string): AgentFileChangeRow | undefined {
     const change = findRow(agentDatabase(), AgentFileChange, id);
     return change?.terminalId === terminalId ? change : undefined;
+  }
+
+  /** Whether a conversation other than that of the run has made the change. */
+  isOfOthers(id: string, runId: string): boolean {
+    const { id: column, runId: madeBy } = AgentFileChange;
+    const isOthers = and(eq(column, id), sql`NOT ${isOfConversation(madeBy, runId)}`);
+    return agentDatabase().select({ id: column }).from(AgentFileChange).where(isOthers).get() !== undefined;
   }
 
   getForRollback(id: string, terminalId: string): AgentFileChangeRow {

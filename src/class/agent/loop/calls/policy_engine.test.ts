@@ -8,6 +8,7 @@ import { LocalAgentContextError } from '../../policy/local_errors';
 import { hashAgentPermissionArguments } from '../../policy/tool_permissions';
 import { agentDatabase } from '../../records/database';
 import { AgentEventStore } from '../../records/event_store';
+import { AgentFileChangeStore } from '../../records/file_changes';
 import type { NewAgentToolCall } from '../../records/tool_call_store';
 import { type AgentPolicy, baselineAgentPolicy, DatabaseAgentPolicyEngine, markOn } from './policy_engine';
 
@@ -17,6 +18,7 @@ type PolicyTool = DecidedCall['tool'];
 let handles: Handles;
 let runId: string;
 const store = new AgentEventStore();
+const fileChanges = new AgentFileChangeStore();
 const engine = new DatabaseAgentPolicyEngine();
 beforeEach(() => {
   handles = openHandles();
@@ -215,6 +217,21 @@ test('after a no, a yes to an area counts only if it came later', () => {
   expect(inAuto('/srv/shop/a')).toBe('ask');
   open('/srv/shop');
   expect(['/srv/shop/a', '/srv/blog/a'].map((path) => inAuto(path))).toEqual(['allow', 'ask']);
+});
+
+test('in "auto", only what the conversation has changed itself is taken back unasked', async () => {
+  const change = { path: '/srv/a', backupPath: '', expectedSha256: '', appliedSha256: '' };
+  const madeIn = async (conversationId: string) => {
+    const maker = store.createRun({ conversationId, task: '', terminalId: 'web' }).id;
+    return fileChanges.create(
+      { runId: maker, terminalId: 'web' },
+      { ...change, id: conversationId, validator: 'none' },
+    );
+  };
+  const [own, others] = [await madeIn('talk'), await madeIn('other talk')];
+  const takeBack = ({ id: changeId }: { id: string }) =>
+    evaluate(tool('file_rollback', 'write'), { changeId }, { permissionMode: 'auto' });
+  expect([own, others].map(takeBack)).toEqual(['allow', 'ask']);
 });
 
 test('in "auto", what the run has made itself is written on unasked, until something may have started it', () => {

@@ -19,6 +19,7 @@ import { isServed, isSite } from '../../policy/published_files';
 import { agentResourceRefKey, parseOptionalStoredAgentResourceRef } from '../../policy/resource_refs';
 import { agentToolRequiresExactArguments, ROOT_READS, rootScopeOf } from '../../policy/tool_permissions';
 import { AgentApprovalStore, type AgentPermissionGrantRow } from '../../records/approval_store';
+import { AgentFileChangeStore } from '../../records/file_changes';
 import { machineOf } from '../../resources/saved_connections';
 import type { AgentTool } from '../../tools/tool';
 import type { PreparedCall } from './prepared_call';
@@ -66,7 +67,10 @@ export function baselineAgentPolicy(
  * anything, so that nothing can change meanwhile.
  */
 export class DatabaseAgentPolicyEngine implements AgentPolicy {
-  constructor(private readonly approvals = new AgentApprovalStore()) {}
+  constructor(
+    private readonly approvals = new AgentApprovalStore(),
+    private readonly changes = new AgentFileChangeStore(),
+  ) {}
 
   evaluate(call: DecidedCall): AgentPolicyDecision {
     const guarded = this.guard(call);
@@ -81,6 +85,7 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     const isAgreed = rootScope !== undefined || (areas.length > 0 && closed.length === 0);
     const asks =
       call.hasMadeUpAddress ||
+      this.takesBackOthers(call) ||
       (decision === 'ask' && rootScope !== ROOT_READS) ||
       (!isAgreed && this.isDoubted(call));
     return asks && !this.isGranted(call) ? 'ask' : 'allow';
@@ -98,6 +103,14 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     const { runId, targetRef, changesProgram, arguments: args } = call;
     const isOld = changesProgram && !this.approvals.isDraft(runId, targetRef, String(args.path));
     return guardCall({ ...call, changesProgram: isOld });
+  }
+
+  /**
+   * Whether the call takes back what another conversation has changed. That may be what keeps intruders out, and
+   * the names of the copies on the server tell the ids of all changes.
+   */
+  private takesBackOthers({ runId, arguments: { changeId } }: DecidedCall): boolean {
+    return typeof changeId === 'string' && this.changes.isOfOthers(changeId, runId);
   }
 
   /** Whether the person has allowed all changes in an area, in this task or an earlier one of the conversation. */
