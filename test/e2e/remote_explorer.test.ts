@@ -395,6 +395,8 @@ test('while a folder is copied and another one deleted the pane works on, and ea
     .click();
   await work('正在删除 1 项').waitFor();
 
+  // It is going already, so nothing is asked that would stop the next keys.
+  await press('Delete');
   await press('Control+Shift+n');
   await page.keyboard.type('meanwhile');
   await press('Enter');
