@@ -15,9 +15,9 @@ export const SSH_TEXTS = {
   RECORD_GONE: ['数据不存在', 'This record no longer exists', '資料不存在'],
   USER_MISSING: ['请输入用户名', 'Enter the user name', '請輸入用户名稱'],
   LOGIN_OF_OTHER_ACCOUNT: [
-    '以下服务器与此登录凭据属于不同的账户：{names}。删除后密码会进入另一个账户，请先为它们改用其他登录方式',
+    '以下服务器与此登录凭证属于不同的账户：{names}。删除后密码会进入另一个账户，请先为它们改用其他登录方式',
     'These servers and this login belong to different accounts: {names}. They would take its password into the other one, so give them a login of their own first',
-    '以下伺服器與此登入憑據屬於不同的帳戶：{names}。刪除後密碼會進入另一個帳戶，請先為它們改用其他登入方式',
+    '以下伺服器與此登入憑證屬於不同的帳戶：{names}。刪除後密碼會進入另一個帳戶，請先為它們改用其他登入方式',
   ],
   AUTH_INVALID: ['认证方式错误', 'Choose how to sign in', '認證方式錯誤'],
   PASSWORD_MISSING: ['请输入密码', 'Enter the password', '請輸入密碼'],

@@ -220,7 +220,7 @@ export default {
       createFile: '新增檔案',
       nameHelp: '只輸入名稱，不包含路徑。',
       created: '已建立',
-      renamed: '已重命名',
+      renamed: '已重新命名',
       nameUnchanged: '請輸入不同的名稱',
       unsupported: '此項目不支援該操作',
       deletePermanent: '永久刪除…',

@@ -513,8 +513,8 @@ export default {
     toggleTo: '切換到{theme}主題',
     saveFailed: '主題切換失敗，請稍後重試。',
     langSetting: '介面語言',
-    menuSetting: '菜單欄設定',
-    memTit: '主菜單',
+    menuSetting: '選單列設定',
+    memTit: '主選單',
     memTxt: '不用的功能可以隱藏。',
     memModal: {
       label: '功能',

@@ -2,7 +2,7 @@ export default {
   directoryChanged: '目前目錄已變化，請重新操作',
   sessionChanged: '連線已變化，請重新操作',
   clipboard: {
-    empty: '剪貼板中沒有可貼上的檔案',
+    empty: '剪貼簿中沒有可貼上的檔案',
     unavailable: '這些檔案已無法貼上，請重新複製',
     changed: '剪貼簿內容已變化，請重新貼上',
     sourceChanged: '來源伺服器連線已變化，請重新複製檔案',
