@@ -247,17 +247,20 @@ test('a paste completes no line that has lost its beginning', async () => {
   expect(sent).toBe('data');
 });
 
-test('what is typed on for a terminal that has closed isn’t run by the next one', async () => {
+test.each([
+  ['what is typed on for a terminal that has closed isn’t run by the next one', 'rm ./tmp ', 'ls\r'],
+  ['behind an emptied line, it is meant for the next one', 'rm ./tmp \x15', '-rf old\rls\r'],
+])('%s', async (_name, before, expected) => {
   const next = input;
   makeInput();
-  await type('rm ./tmp ');
+  await type(before);
   input.close();
   input = next;
   sent = '';
   await type('-rf old\r');
   await wait(2000);
   await type('ls\r');
-  expect(sent).toBe('ls\r');
+  expect(sent).toBe(expected);
 });
 
 const never = new Promise<string>(() => {});

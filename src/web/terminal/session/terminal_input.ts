@@ -16,6 +16,8 @@ const ENTER = '\r';
 /** After Enter, Ctrl+C or Ctrl+D, the line at the prompt is empty, and the next key begins a new one. */
 const LINE_ENDS = [ENTER, INTERRUPT, '\x04'];
 const endsLine = (text: string) => LINE_ENDS.some((end) => text.endsWith(end));
+/** Ctrl+U, with which a person empties the line. */
+const EMPTIES = '\x15';
 const ESCAPE = '\x1b';
 /**
  * The keys behind an Escape after which keys are text again: vi's commands that insert, except for `r`, which
@@ -109,7 +111,7 @@ export class TerminalInput {
       return;
     }
     const pause = this.notePause();
-    this.isMidLine = !endsLine(text);
+    this.isMidLine = !endsLine(text) && text !== EMPTIES;
     if (!this.isTaken()) {
       if (text !== ENTER || pause < LOOK || this.transport.isOpening()) return;
       // After this pause, the person has seen that the session is over, and types for the next one.
