@@ -150,7 +150,8 @@ test('a file carries panels with all that they use to another installation, whic
   document.panels = [
     { title: 'dead', secret_key: keyOf(`http://127.0.0.1:1|${'x'.repeat(40)}`) },
     { id, title: 'one', secret_key: secretKey, group_id: groupId, proxyId: 'proxy' },
-    { id: 'quick', title: 'quick', secret_key: quick.key },
+    // Another panel's id must not cost that one its key.
+    { id, title: 'quick', secret_key: quick.key },
   ];
   // The panel "one" answers only after "quick", which comes later in the file.
   panel.answers.bind = () => vi.waitUntil(() => quick.isBound).then(() => {});
@@ -164,7 +165,7 @@ test('a file carries panels with all that they use to another installation, whic
       { title: 'quick', status: true, message: '' },
     ],
   });
-  expect(await Panel.list()).toMatchObject({ data: { panels: [{ id }, { id: 'quick' }] } });
+  expect(await Panel.list()).toMatchObject({ data: { panels: [{ id, title: 'one' }, { title: 'quick' }] } });
   await Promise.all([quick.close(), proxy.close()]);
   const { createdTime: _, updatedTime: __, ...same } = saved;
   expect(await read('one')).toMatchObject(same);

@@ -6,7 +6,7 @@ import { say } from '../../common/say';
 import { Panel } from '../../entity/panel';
 import type { PanelFields, PanelList, SavedPanel } from '../../types/panel';
 import type { Transaction } from '../database/open';
-import { saveRow, updateRow } from '../database/rows';
+import { findRow, saveRow, updateRow } from '../database/rows';
 import { readProxy } from '../proxy/saved_proxies';
 import { forgetCertificate } from '../trust/certificate';
 import { bindAnew, clientOf, forgetClients, savedCertificate } from './clients';
@@ -25,8 +25,8 @@ export async function addPanel(fields: PanelFields, givenId?: string): Promise<v
 }
 
 /**
- * Asks a panel to let this machine in, and gives the function that saves it. If a panel has the given id
- * already, it is replaced.
+ * Asks a panel to let this machine in, and gives the function that saves it. If another panel has the
+ * given id already, the new one gets an id of its own.
  */
 export async function bindNewPanel(fields: PanelFields, givenId?: string): Promise<() => void> {
   const database = requireHandle('dataSource');
@@ -37,12 +37,13 @@ export async function bindNewPanel(fields: PanelFields, givenId?: string): Promi
   // could be lost with it.
   const certificate = await bindAnew(credentials);
   return () => {
-    const id = givenId || newId();
-    database.transaction((tx) => {
+    const id = database.transaction((tx) => {
       requireFields(tx, fields);
       requireNewAddress(tx, credentials);
+      const id = givenId && !findRow(tx, Panel, givenId) ? givenId : newId();
       const sort = lastPlace(tx, fields.groupId || '') + 1;
       saveRow(tx, Panel, { id, ...ownFields(fields), ...credentials, certificate, sort });
+      return id;
     });
     clientOf({ id, ...credentials });
   };
