@@ -8,4 +8,9 @@ export interface ImportedRecord {
   status: boolean;
   /** Why the record was not added. */
   message: string;
+  /**
+   * True for a record that was saved before and holds other values now. Its name tells its kind, and it has no
+   * address.
+   */
+  isReplaced?: boolean;
 }

@@ -46,6 +46,8 @@ export interface ImportedPanel {
   status: boolean;
   /** Why the panel was not added. */
   message: string;
+  /** True for a proxy or group that was saved before and holds other values now. It has no address. */
+  isReplaced?: boolean;
 }
 
 export type PanelErrorCode =

@@ -1,12 +1,21 @@
 /** The file that carries the saved FTP connections, and all that they use, to another installation. */
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { FtpConnection, FtpGroup } from '../../entity/ftp';
 import type { ImportedRecord } from '../../types/imported_record';
 import type { FtpFields } from '../../types/saved_ftp';
 import { parentsFirst } from '../parents_first';
 import { importProxies } from '../proxy/imported_proxies';
 import { listProxies } from '../proxy/saved_proxies';
-import { addEach, addReported, exportRecords, type FileRecord, importRecords } from '../storage/record_file';
+import {
+  addEach,
+  addReported,
+  exportRecords,
+  type FileRecord,
+  importRecords,
+  replacedRows,
+} from '../storage/record_file';
+import { ReplacedRecords } from '../storage/replaced_records';
 import { ftpTree } from './connection_tree';
 import { addFtpConnection } from './connections';
 
@@ -18,16 +27,25 @@ export function exportFtp(passphrase: string): Promise<void> {
   }));
 }
 
-/** Adds what the file holds, with the ids from there. Only the connections are reported one by one. */
+/**
+ * Adds what the file holds, with the ids from there. The connections are reported one by one, after the saved
+ * records that hold something else now.
+ */
 export async function importFtp(): Promise<ImportedRecord[]> {
   const lists = await importRecords();
   if (lists.isEmpty('connections')) throw new Refusal(say('FTP_IMPORT_EMPTY'));
-  await importProxies(lists.get('proxies'));
-  await addEach(parentsFirst(lists.get('groups'), idOf, parentOf), (group) =>
-    ftpTree.addGroup(parentOf(group), group.text('name'), idOf(group)),
+  const replaced = new ReplacedRecords();
+  await importProxies(lists.get('proxies'), replaced);
+  await addEach(
+    parentsFirst(lists.get('groups'), idOf, parentOf),
+    replaced.watch('GROUP_REPLACED', FtpGroup, (group) =>
+      ftpTree.addGroup(parentOf(group), group.text('name'), idOf(group)),
+    ),
   );
   const connections = lists.get('connections').map((record) => ({ ...fieldsOf(record), id: idOf(record) }));
-  return addReported(connections, ({ id, ...fields }) => void addFtpConnection(fields, id));
+  const add = ({ id, ...fields }: (typeof connections)[number]) => void addFtpConnection(fields, id);
+  const imported = await addReported(connections, replaced.watch('HOST_REPLACED', FtpConnection, add));
+  return [...replacedRows(replaced.names), ...imported];
 }
 
 const idOf = (record: FileRecord) => record.text('id');

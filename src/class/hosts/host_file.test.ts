@@ -125,6 +125,34 @@ test('what one installation writes another one reads, with every field and refer
   expect(await contents()).toBe(before);
 });
 
+test('an older file names what it has changed back, and no server of it gets a login that it lacks', async () => {
+  await fillStores();
+  shell.answers.savePath = join(data.userData, 'export.json');
+  await Terminal.exportFile();
+  const file = JSON.parse(readFileSync(shell.answers.savePath, 'utf8'));
+  await Proxies.update('proxy', 'new proxy', 'proxy', 1081, 2, 'u', 'proxy secret');
+  await TermGroup.update('office', 'head office');
+  const taken = async () => {
+    choose('older.json', file);
+    const imported = await Terminal.importFile(0);
+    return imported.ok
+      ? imported.data.map(({ name, host, message, isReplaced }) => (isReplaced ? name : `${host} ${message}`))
+      : [];
+  };
+  expect((await taken()).slice(0, 3)).toEqual([
+    '代理：new proxy',
+    '分组：head office',
+    expect.stringMatching(/^\w+ /),
+  ]);
+  const user = file.terminals.find(({ id }: { id: string }) => id === 'credential');
+  file.terminals = [{ ...user, id: 'other', host: 'elsewhere' }];
+  // The second file holds the login, but so that it can't be saved.
+  for (const credentials of [[], [{ ...file.credentials[0], user: '' }]]) {
+    file.credentials = credentials;
+    expect(await taken()).toEqual(['elsewhere 文件中没有此服务器使用的登录凭证']);
+  }
+});
+
 test('a file of another hand is taken as far as it makes sense', async () => {
   const lists = {
     commandGroups: [],

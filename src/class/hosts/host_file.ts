@@ -2,14 +2,26 @@
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { eachInSlices } from '../../common/slices';
+import { Command, CommandGroup } from '../../entity/command';
+import { TermGroup } from '../../entity/term_group';
+import { Terminal } from '../../entity/terminal';
+import { TerminalCredential } from '../../entity/terminal_credential';
 import type { ImportedRecord } from '../../types/imported_record';
-import { type HostFields, HostRoute } from '../../types/saved_host';
+import { HostAuth, type HostFields, HostRoute } from '../../types/saved_host';
 import { commandTree } from '../commands/command_tree';
 import { addCommand } from '../commands/commands';
 import { parentsFirst } from '../parents_first';
 import { importProxies } from '../proxy/imported_proxies';
 import { listProxies } from '../proxy/saved_proxies';
-import { addEach, addReported, exportRecords, type FileRecord, importRecords } from '../storage/record_file';
+import {
+  addEach,
+  addReported,
+  exportRecords,
+  type FileRecord,
+  importRecords,
+  replacedRows,
+} from '../storage/record_file';
+import { ReplacedRecords } from '../storage/replaced_records';
 import { addCredential, listCredentials } from './credentials';
 import { addGroup } from './groups';
 import { addHost } from './hosts';
@@ -28,35 +40,53 @@ export function exportHosts(passphrase: string): Promise<void> {
 
 /**
  * Imports the records of a file. They keep their ids, so that they still refer to each other. The outcome is
- * reported for each host only.
+ * reported for each host, after the saved records that hold something else now.
  */
 export async function importHosts(): Promise<ImportedRecord[]> {
   const lists = await importRecords();
   if (lists.isEmpty('terminals')) throw new Refusal(say('HOST_IMPORT_EMPTY'));
 
-  await addEach(parentsFirst(lists.get('commandGroups'), idOf, parentOf), (group) =>
-    commandTree.addGroup(parentOf(group), group.text('name'), idOf(group)),
+  const replaced = new ReplacedRecords();
+  await addEach(
+    parentsFirst(lists.get('commandGroups'), idOf, parentOf),
+    replaced.watch('COMMAND_GROUP_REPLACED', CommandGroup, (group) =>
+      commandTree.addGroup(parentOf(group), group.text('name'), idOf(group)),
+    ),
   );
-  await addEach(lists.get('commands'), (command) => {
-    const fields = {
-      name: command.text('name'),
-      value: command.text('value'),
-      groupId: command.text('groupId'),
-    };
-    addCommand(fields, idOf(command));
-  });
-  await importProxies(lists.get('proxies'));
-  await addEach(lists.get('credentials'), (credential) =>
-    addCredential({ name: credential.text('name'), ...loginOf(credential) }, idOf(credential)),
+  await addEach(
+    lists.get('commands'),
+    replaced.watch('COMMAND_REPLACED', Command, (command) => {
+      const [name, value, groupId] = [command.text('name'), command.text('value'), command.text('groupId')];
+      addCommand({ name, value, groupId }, idOf(command));
+    }),
   );
-  await addEach(parentsFirst(lists.get('groups'), idOf, parentOf), (group) =>
-    addGroup(parentOf(group), group.text('name'), idOf(group)),
+  await importProxies(lists.get('proxies'), replaced);
+  const logins = new Set<string>();
+  await addEach(
+    lists.get('credentials'),
+    replaced.watch('CREDENTIAL_REPLACED', TerminalCredential, (credential) => {
+      addCredential({ name: credential.text('name'), ...loginOf(credential) }, idOf(credential));
+      logins.add(idOf(credential));
+    }),
+  );
+  await addEach(
+    parentsFirst(lists.get('groups'), idOf, parentOf),
+    replaced.watch('GROUP_REPLACED', TermGroup, (group) =>
+      addGroup(parentOf(group), group.text('name'), idOf(group)),
+    ),
   );
   const hosts: (HostFields & { id: string })[] = [];
   await eachInSlices(parentsFirst(lists.get('terminals'), idOf, jumpHostOf), (host) => {
     hosts.push({ ...hostOf(host), id: idOf(host) });
   });
-  return addHosts(hosts);
+  const add = replaced.watch('HOST_REPLACED', Terminal, ({ id, ...fields }: (typeof hosts)[number]) => {
+    // Otherwise the address in the file would get a password that is saved here.
+    if (fields.auType === HostAuth.credential && !logins.has(fields.credentialId ?? ''))
+      throw new Refusal(say('IMPORT_LACKS_CREDENTIAL'));
+    addHost(fields, id);
+  });
+  const imported = await addReported(hosts, add);
+  return [...replacedRows(replaced.names), ...imported];
 }
 
 /** Adds the hosts one after the other, and reports the outcome for each. */

@@ -104,6 +104,12 @@ export const PROGRAM_TEXTS = {
     'This file can’t be imported: the list {name} is missing',
     '無法匯入此檔案：缺少列表 {name}',
   ],
+  HOST_REPLACED: ['服务器：{name}', 'Server: {name}', '伺服器：{name}'],
+  GROUP_REPLACED: ['分组：{name}', 'Group: {name}', '分組：{name}'],
+  CREDENTIAL_REPLACED: ['登录凭证：{name}', 'Saved credential: {name}', '登入憑證：{name}'],
+  PROXY_REPLACED: ['代理：{name}', 'Proxy: {name}', '代理：{name}'],
+  COMMAND_REPLACED: ['命令：{name}', 'Command: {name}', '命令：{name}'],
+  COMMAND_GROUP_REPLACED: ['命令分组：{name}', 'Command group: {name}', '命令分組：{name}'],
   PROGRAM_ERROR: [
     '操作未完成，程序内部出错。',
     'That didn’t work because of an error in the app.',

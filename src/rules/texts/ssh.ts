@@ -34,6 +34,11 @@ export const SSH_TEXTS = {
     'A server with this address, port and user already exists',
     '已有用户名稱、地址和連接埠都相同的伺服器',
   ],
+  IMPORT_LACKS_CREDENTIAL: [
+    '文件中没有此服务器使用的登录凭证',
+    'The file lacks the saved credential that this server uses',
+    '檔案中沒有此伺服器使用的登入憑證',
+  ],
   CHOOSE_CREDENTIAL: ['请选择登录凭证', 'Choose a saved credential', '請選擇登入憑證'],
   SSH_NEEDS_SOCKS5: [
     'SSH 只支持 SOCKS5 代理',

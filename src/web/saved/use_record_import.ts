@@ -15,7 +15,7 @@ export function useRecordImport() {
    * `tit` is the title of the results. `txt`, if given, is a warning before something gets replaced. `read`
    * asks for the file and imports it.
    */
-  async function importRecords<Imported extends { status: boolean; message: string }>(
+  async function importRecords<Imported extends { status: boolean; message: string; isReplaced?: boolean }>(
     { tit = '', txt }: { tit?: string; txt?: string },
     read: () => Promise<ServiceResult<Imported[]>>,
     nameOf: (record: Imported) => string,
@@ -28,7 +28,7 @@ export function useRecordImport() {
     if (!records) return;
     const results = records.map((record) => ({
       name: nameOf(record),
-      result: record.status ? 1 : 0,
+      result: record.isReplaced ? -1 : record.status ? 1 : 0,
       error: record.message,
     }));
     Object.assign(imported, { showModel: true, tit, results });
@@ -38,4 +38,4 @@ export function useRecordImport() {
 }
 
 export const importedAddress = ({ name, host, port }: ImportedRecord) =>
-  name && name !== host ? `${name} (${hostAndPort(host, port)})` : hostAndPort(host, port);
+  name && name !== host ? `${name}${host && ` (${hostAndPort(host, port)})`}` : hostAndPort(host, port);

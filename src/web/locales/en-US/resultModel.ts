@@ -1,5 +1,7 @@
 export default {
   total: 'Total',
   succeed: 'Succeeded',
+  changed: 'Overwritten',
+  nowAsInFile: 'Now as in the file',
   unit: '',
 };
