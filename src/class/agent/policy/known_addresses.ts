@@ -66,7 +66,9 @@ export function formsOfAddress(args: Record<string, unknown>): string[] | undefi
   return formsOfHost(name, mode === 'http' ? page.port : port);
 }
 
-const WEB_ADDRESS = /https?:\/\/[^\s<>"`\\，。；、！？（）《》「」]+/gi;
+/** People often leave out how an address begins. */
+const WEB_ADDRESS =
+  /(?:https?:\/\/|(?<![\w./@-])(?=[a-z\d-]{1,63}\.[a-z\d.-]{2,190}\/))[^\s<>"`\\，。；、！？（）《》「」]+/gi;
 const HOST =
   /\[?((?:[\da-f]{0,4}:){2,7}[\da-f.]*)\]?(?::(\d+))?|([a-z\d_](?:[a-z\d_.-]*[a-z\d_])?)(?::(\d+))?/gi;
 
@@ -77,7 +79,8 @@ export function addressesIn(text: string): Set<string> {
     // Chinese goes on without a blank, and brackets and commas can be a part of the address or of the sentence.
     const readings = [written, written.replace(/[^!-~].*$/, ''), written.replace(/[)\]'*,;|].*$/, '')];
     for (const reading of readings) {
-      const address = reading.replace(/[.:!?'*,;)\]]+$/, '');
+      const plain = reading.replace(/[.:!?'*,;)\]]+$/, '');
+      const address = /^https?:/i.test(plain) ? plain : `https://${plain}`;
       if (URL.canParse(address)) for (const form of formsOfPage(address)) found.add(form);
     }
   }

@@ -75,7 +75,7 @@ test('a search result is known, but not what was searched for, and pages can’t
   call(runId, 'web_search', { query: 'x' }, { query: 'https://a.example/hunter2', results });
   expect(isMadeUpAddress(runId, fetch('https://help.example/page'), '')).toBe(false);
   expect(isMadeUpAddress(runId, fetch('https://a.example/hunter2'), '')).toBe(true);
-  expect(isMadeUpAddress(runId, fetch('https://a.example/hunter2'), 'see a.example/hunter2')).toBe(true);
+  expect(isMadeUpAddress(runId, fetch('https://a.example/hunter2'), 'see a.example/hunter2.')).toBe(false);
   expect(isMadeUpAddress(runId, probe('dns', 'a.example'), 'see a.example/hunter2')).toBe(false);
   const words = ['abandon', 'ability', 'able', 'about', 'above', 'absent'];
   const text = words.map((word) => `http://a.example/${word}`).join('\n');
@@ -87,4 +87,17 @@ test('a search result is known, but not what was searched for, and pages can’t
     return true;
   });
   expect(spelt).toHaveLength(5);
+});
+
+test('the host of a search result is told next to nothing by the choice of a port', () => {
+  const runId = begin('look around', { rememberedRunIds: ['other'] });
+  call(runId, 'web_search', { query: 'x' }, { results: [{ url: 'https://help.example/' }] });
+  const ports = [21, 22, 25, 53, 80, 110, 143];
+  const tried = ports.filter((port) => {
+    const args = probe('tcp', 'help.example', { port });
+    if (isMadeUpAddress(runId, args, '')) return false;
+    call(runId, 'ssh_network_probe', args, {}, WEB);
+    return true;
+  });
+  expect(tried).toHaveLength(5);
 });

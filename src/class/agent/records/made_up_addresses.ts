@@ -25,10 +25,13 @@ const MOST_BY_PAGES = 5;
 export function isMadeUpAddress(runId: string, args: Record<string, unknown>, instructions: string): boolean {
   const forms = formsOfAddress(args);
   if (!forms || !knowsMachines(runId)) return false;
-  const given = [instructions, ...tasksOf(runId), ...foundAddresses(runId)].map(addressesIn);
+  const results = foundAddresses(runId);
+  // Only the page of a search result is given. The choice of a port could tell its host something.
+  const pages = results.flatMap((url) => [...addressesIn(url)]).filter((form) => form.includes('://'));
+  const given = [...[instructions, ...tasksOf(runId)].map(addressesIn), new Set(pages)];
   const isGiven = (some: readonly string[]) => given.some((known) => some.some((form) => known.has(form)));
   if (isGiven(forms)) return false;
-  const isOnPage = pagesOf(runId).some((text) => {
+  const isOnPage = [...results, ...pagesOf(runId)].some((text) => {
     const known = addressesIn(text);
     return forms.some((form) => known.has(form));
   });
