@@ -419,6 +419,8 @@ test('while a folder is copied and another one deleted the pane works on, and ea
     // Nobody's click may meet another file than the one that was there.
     expect(await row('slow').boundingBox()).toEqual(place);
   }
+  const results = page.getByRole('dialog').filter({ hasText: '部分内容可能已删除' });
+  await results.getByLabel(label('word.close')).click();
   expect(existsSync(join(folder, 'docs/slow/inner'))).toBe(true);
   expect(readdirSync(join(folder, 'docs/target'))).toEqual([]);
   rmSync(join(folder, 'docs/slow'), { recursive: true });
@@ -550,7 +552,7 @@ test('what goes down a folder is what was chosen, and a key in it stays closed',
     await dialog.getByText(label('sftp.mode.recursive')).click();
     await choose();
     await dialog.getByRole('button', { name: label('word.ok') }).click();
-    await page.getByText(label('resultModel.succeed')).first().waitFor();
+    await page.getByText(label('resultModel.succeed')).filter({ visible: true }).first().waitFor();
     await press('Escape');
     return statSync(join(keys, 'id')).mode & 0o777;
   };

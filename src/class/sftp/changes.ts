@@ -1,9 +1,10 @@
 /** Making, naming, moving and removing remote files and directories. */
 import { posix } from 'node:path';
-import { Refusal } from '../../common/errors';
+import { CodedError, Refusal } from '../../common/errors';
 import { say, sayAll } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
 import type { PathResult } from '../../types/remote_file';
+import { PARTLY_DONE } from '../../types/service_result';
 import { requireNoRoot, requirePath } from '../remote_path';
 import type { OnServer } from '../server/open_server';
 import { isRefused } from '../server/remote_files';
@@ -58,7 +59,14 @@ export async function deleteEntry(
     if (!mayBeFolder) throw new Refusal(say('FILE_IS_FOLDER_NOW'));
     // A link on the way may lead back to the top.
     requireNoRoot(await files.realPath(path));
-    await removeTree(files, server, path, signal);
+    try {
+      await removeTree(files, server, path, signal);
+    } catch (error) {
+      if (!signal?.aborted) throw error;
+      // The server may have been done before it heard of the stop.
+      if (!(await files.findItself(path))) return;
+      throw new CodedError(say('FOLDER_DELETION_STOPPED'), PARTLY_DONE);
+    }
   });
 }
 

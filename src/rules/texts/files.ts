@@ -15,6 +15,11 @@ export const FILES_TEXTS = {
     'This file or folder no longer exists on the server',
     '檔案或資料夾已不存在',
   ],
+  FOLDER_DELETION_STOPPED: [
+    '已停止，文件夹中的部分内容可能已删除',
+    'Stopped. A part of the folder may be gone',
+    '已停止，資料夾中的部分內容可能已刪除',
+  ],
   FILE_IS_FOLDER_NOW: [
     '此名称现在是一个文件夹，未删除',
     'This name belongs to a folder by now, which wasn’t deleted',
