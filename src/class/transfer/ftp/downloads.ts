@@ -110,8 +110,10 @@ export function downloadItem(
           totalBytes,
           async move(options) {
             await requireFree();
+            // Asked ahead: a line that is lost once the file is here would make the whole transfer fail.
+            const changed = await session.inTurn((commands) => changedAt(commands, path));
             await fetchFile(session, { path, rights, size: totalBytes }, target, { ...options, ...own });
-            await keepTime(target, await session.inTurn((commands) => changedAt(commands, path)));
+            await keepTime(target, changed);
           },
         };
       }
