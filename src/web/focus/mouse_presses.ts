@@ -19,6 +19,11 @@ export function focusByKeys(element: HTMLElement): void {
   element.focus();
 }
 
+/** When an element gets the focus next, the keys go on to where the person worked before, as after a mouse press. */
+export function passNextFocusOn(element: HTMLElement): void {
+  pressed.add(element);
+}
+
 /**
  * For the page's frame: the mouse only points. Whoever presses a button with it types on where they worked before,
  * or the next blank would press the button again. Only whoever has come there by keys stays.
