@@ -12,6 +12,8 @@ export default defineConfig({
     // that can spell them.
     env: { LANG: 'C.UTF-8', LC_ALL: '', LC_MESSAGES: '' },
     reporters: ['default', './test/sum_reporter.ts'],
+    // Node can't load the style sheets that these modules import.
+    server: { deps: { inline: [/element-plus\/es\/.*\/style\//] } },
     expect: { poll: { timeout: PATIENCE_MS } },
     // Only for what hangs: each wait within a test has a shorter one, and tells what was waited for.
     testTimeout: 3 * PATIENCE_MS,
