@@ -156,6 +156,16 @@ describe('navigation', () => {
     await expect.poll(unfolded).toBe(true);
     await page.setViewportSize({ width: 800, height: 600 });
     await expect.poll(unfolded).toBe(false);
+
+    // The second click of a double click still meets the list.
+    await page.evaluate(() => {
+      window.stores.app.issUnfold = true;
+      const activate = () => window.stores.terminal.activateServerConnection('web');
+      document.addEventListener('click', activate, { once: true });
+    });
+    await title().then((box) => page.mouse.click((box?.x ?? 0) + 2, (box?.y ?? 0) + 2));
+    expect(await unfolded()).toBe(true);
+    await expect.poll(unfolded).toBe(false);
     await page.evaluate(() => window.openServers());
     await expect.poll(unfolded).toBe(true);
   });
