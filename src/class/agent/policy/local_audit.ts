@@ -56,6 +56,7 @@ const KEPT_DATA = [
   'recoveryPath',
   'cwd',
   'exitCode',
+  'running',
   'durationMs',
   'endedInBackground',
   'originalSha256',

@@ -62,7 +62,7 @@ export function listDoneSteps(
       id: call.id,
       tone: TONES[state] ?? 'done',
       label: common ? t(common) : stateText('states', state),
-      tool: toolLabel(call.toolName),
+      tool: toolLabel(call.arguments.waitFor === undefined ? call.toolName : 'local_command_wait'),
       machine: call.targetRef && run.boundTargets.length > 1 ? briefMachineLabel(call.targetRef, run.id) : '',
       subject: subjectOf(run, call) || (change?.path ?? ''),
       details: detailsOf(call),

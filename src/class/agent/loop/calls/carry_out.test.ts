@@ -75,6 +75,28 @@ test('what a person needs for an answer is not taken from the time of a call', a
   expect(JSON.parse(agent.questions[1]?.text ?? '')).toEqual({ ok: true });
 });
 
+test('the end of a command that was waited for is stored with the call that has begun it', async () => {
+  const work: AgentTool['execute'] = async (_, { waitFor }) =>
+    waitFor === undefined
+      ? { ok: true, data: { status: 'running', running: 7, execution: { stdout: 'a', exitCode: null } } }
+      : {
+          ok: false,
+          error: 'it failed',
+          data: { execution: { stdout: 'b', exitCode: 2, durationMs: 4000 } },
+        };
+  const parameters = { type: 'object', properties: { waitFor: { type: 'integer' } } };
+  agent.tools.register(tool('work', work, { definition: { name: 'work', description: '', parameters } }));
+  agent.script.splice(1, 0, { toolCalls: [{ name: 'work', arguments: { waitFor: 7 } }] });
+  const runId = agent.start();
+  await agent.launch(runId);
+  const [begun] = agent.store.listToolCalls(runId);
+  expect(begun).toMatchObject({ status: 'failed', error: 'it failed', durationMs: 4000 });
+  expect(JSON.parse(begun?.output ?? '')).toEqual({
+    ok: false,
+    data: { execution: { stdout: 'a', exitCode: 2 } },
+  });
+});
+
 test('a stop ends the call that is under way, and nothing begins after it', async () => {
   const stop = new AbortController();
   const begun: string[] = [];

@@ -32,6 +32,7 @@ import { type AdmittedCall, assertSameCall, toolContextOf } from './admitted_cal
 import { ENDED, toolResultStatus } from './call_end';
 import { CallLifetime } from './call_lifetime';
 import { invokeHere } from './carry_out_here';
+import { noteCommandEnd } from './command_end';
 import type { PreparedCall } from './prepared_call';
 import { noteNoRoot } from './root_refused';
 
@@ -96,10 +97,9 @@ function noteExposure(
 }
 
 /** Stores the result of a call and tells it to the model. Gives what the run's event says of it. */
-async function keepResult(
-  run: ActiveRun,
-  { prepared, row: { id, callId, toolName }, result, durationMs }: CallEnd,
-): Promise<Record<string, unknown>> {
+async function keepResult(run: ActiveRun, end: CallEnd): Promise<Record<string, unknown>> {
+  const { prepared, result, durationMs } = end;
+  const { id, callId, toolName } = end.row;
   const { artifactWriter, store, limits } = run.dependencies;
   const { maxToolOutputChars } = limits;
   const kept = summarizeLocalAgentResult(result);
@@ -107,6 +107,7 @@ async function keepResult(
   const { observation, artifact, isRedacted } = stored;
   const status = toolResultStatus(result);
   store.updateToolCall(id, { status, output: observation, error: result.error, durationMs });
+  noteCommandEnd(run, end, result);
   const answer = isLocalResult(result)
     ? localAgentModelObservation(result, maxToolOutputChars)
     : safeAgentJson(observation, maxToolOutputChars);
