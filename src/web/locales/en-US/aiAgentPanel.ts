@@ -342,7 +342,7 @@ export default {
     nextPart: 'Next part',
     changePreview: 'Changes',
     unaskedChanges: 'Files on this machine that the conversation has changed without asking',
-    notShown: 'Too long or no text, so it can’t be shown here',
+    notShown: 'A folder, or a file that is too long or no text: it can’t be shown here',
     emptyFile: 'Empty file',
     sameLines: '{count} unchanged line | {count} unchanged lines',
     previewExpired: 'What you would allow can no longer be shown. Deny it, and the agent asks again.',

@@ -328,7 +328,7 @@ export default {
     nextPart: '下一部分',
     changePreview: '本次修改',
     unaskedChanges: '此会话未经询问改动过这台机器上的以下文件',
-    notShown: '内容过长或不是文本，无法在此显示',
+    notShown: '文件夹，或内容过长、不是文本的文件，无法在此显示',
     emptyFile: '空文件',
     sameLines: '{count} 行未改变',
     previewExpired: '本次操作的确认预览已失效，无法批准。请拒绝后重新请求，让 Agent 重新生成并核对参数。',

@@ -329,7 +329,7 @@ export default {
     nextPart: '下一部分',
     changePreview: '本次修改',
     unaskedChanges: '此會話未經詢問改動過這台機器上的以下檔案',
-    notShown: '內容過長或不是文字，無法在此顯示',
+    notShown: '資料夾，或內容過長、不是文字的檔案，無法在此顯示',
     emptyFile: '空檔案',
     sameLines: '{count} 行未改變',
     previewExpired: '本次操作的確認預覽已失效，無法批准。請拒絕後重新請求，讓 Agent 重新生成並核對參數。',
