@@ -437,6 +437,11 @@ export const AGENT_TOOLS_TEXTS = {
     '沒有編號為 {number} 的執行中命令：它已結束，或屬於其他主機或任務',
   ],
   AGENT_FILES_TIMED_OUT: ['SFTP 连接超时', 'The server’s files haven’t answered in time', 'SFTP 連線超時'],
+  AGENT_MACHINE_UNNAMED: [
+    '此路径在另一台机器（{name}）上，而用户没有提到它：请先让用户说明',
+    'This path is on another machine ({name}) that the person hasn’t named. Have them name it first',
+    '此路徑在另一台機器（{name}）上，而用戶沒有提到它：請先讓用戶說明',
+  ],
   AGENT_SAME_PATHS: ['新旧路径不能相同', 'The old and the new path must differ', '新舊路徑不能相同'],
   AGENT_NOT_THE_ROOT: ['{field} 不能是根目录', '{field} can’t be the root folder', '{field} 不能是根目錄'],
   AGENT_TARGET_TAKEN: [

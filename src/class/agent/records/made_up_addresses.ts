@@ -54,7 +54,8 @@ function knowsMachines(runId: string): boolean {
   );
 }
 
-const tasksOf = (runId: string): string[] =>
+/** All that the person has asked for in the conversation of a run. */
+export const tasksOf = (runId: string): string[] =>
   agentDatabase()
     .select({ task: AgentRun.task })
     .from(AgentRun)

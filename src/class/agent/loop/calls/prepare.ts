@@ -3,6 +3,7 @@
 import { newId } from '../../../../common/common';
 import { Refusal } from '../../../../common/errors';
 import { say, sayNames } from '../../../../common/say';
+import { hostPlatform } from '../../../../local/host';
 import { hasAgentCapabilities } from '../../../../rules/agent_capabilities';
 import { isPlainRecord } from '../../../../rules/records';
 import type { AgentModelToolCall, AskedToolCall } from '../../../../types/agent_message';
@@ -22,11 +23,13 @@ import {
   parseAgentResourceRef,
 } from '../../policy/resource_refs';
 import { workWithTexts } from '../../records/long_texts';
+import { tasksOf } from '../../records/made_up_addresses';
 import { freezeServerCall } from '../../resources/saved_connections';
 import { hasExecutorFor, targetsOf } from '../../tools/registry';
 import type { AgentTool, AgentToolDefinition } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
 import { parseCallArguments } from './call_arguments';
+import { noteMachines, refuseUnnamedMachines } from './other_machines';
 import type { PreparedCall } from './prepared_call';
 
 /** There is no such tool: the model has made it up. */
@@ -69,12 +72,19 @@ export async function prepareCall(
 
   const port = run.request.localExecution;
   if (!port || !tool.localExecutionClass) throw contextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+  // Even to prepare the call, the program looks at its paths.
+  if (hostPlatform() === 'windows' && run.permissionMode !== 'full_access')
+    refuseUnnamedMachines(args, [
+      ...tasksOf(run.id),
+      ...run.localSnapshots.map(({ initialCwd }) => initialCwd),
+    ]);
   // The request has the id of this call, so that no other call's approval can be used for it.
   const asked = { runId: run.id, callId: call.id, target: targetRef, tool, signal };
   const localCall = await port.prepareCall({ ...asked, arguments: { ...args, targetRef } });
   run.assertLocalRun();
   if (localCall.signal.aborted) throw new AgentCancelled(say('AGENT_CANCELLED'));
   const { arguments: resolved, digest, changesProgram } = localCall;
+  noteMachines(resolved);
   const exact = { ...call, arguments: JSON.stringify(resolved) };
   return { ...shared, targetRef, localCall, changesProgram, call: exact, arguments: resolved, digest };
 }
