@@ -15,6 +15,7 @@ import {
   previewFtpImage,
   readFtpText,
   renameFtp,
+  requireFtpFolder,
   writeFtpText,
 } from '../class/ftp/files';
 import { ftpSessions, openSavedFtp } from '../class/ftp/sessions';
@@ -103,6 +104,10 @@ export class FtpOperator extends ServiceBase {
   /** Sorted with links first, then directories, then files. */
   static list(ftpId: string, path = '') {
     return answer(() => listFtp(ftpId, path));
+  }
+
+  static requireFolder(ftpId: string, path: string) {
+    return answer(() => requireFtpFolder(ftpId, path));
   }
 
   /** Reads a text file, in the given encoding if the person has chosen one. */

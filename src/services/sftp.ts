@@ -1,6 +1,13 @@
 import { stoppable, stopWork } from '../class/page_document/stoppable';
 import { changePermissions, listUsers, readAttributes } from '../class/sftp/attributes';
-import { copyEntries, createEntry, deleteEntry, moveEntries, renameEntry } from '../class/sftp/changes';
+import {
+  copyEntries,
+  createEntry,
+  deleteEntry,
+  moveEntries,
+  renameEntry,
+  requireFolder,
+} from '../class/sftp/changes';
 import { sftpClipboard } from '../class/sftp/clipboard';
 import { type ClipboardOperation, MAX_SESSION_ID_LENGTH } from '../class/sftp/clipboard_payload';
 import { readPicture, readText, writeNewText, writeText } from '../class/sftp/content';
@@ -57,6 +64,10 @@ export class Sftp extends ServiceBase {
 
   static readdir(termId: string, location: string) {
     return answer(() => listDirectory(readingIn(termId), location));
+  }
+
+  static requireFolder(termId: string, path: string) {
+    return answer(() => requireFolder(readingIn(termId), path));
   }
 
   static create(termId: string, filename: string, isDirectory: boolean) {

@@ -511,7 +511,7 @@ test('keys and clicks for a file that goes or moves by itself reach no other one
   rmSync(going, { recursive: true });
 });
 
-test('what moves to a folder goes into the one on screen of that name, and stays where there is none', async () => {
+test('what moves to a folder goes into the one on screen of that name; a mistyped path can be corrected', async () => {
   const at = (name: string) => join(folder, 'docs', name);
   mkdirSync(at('backup'));
   for (const name of ['one', 'two']) writeFileSync(at(name), '');
@@ -527,14 +527,24 @@ test('what moves to a folder goes into the one on screen of that name, and stays
   };
   await moveTo('one', 'backup');
   await row('one').waitFor({ state: 'detached' });
-  await moveTo('two', 'bakcup');
+  // What was typed stays and can be corrected.
+  await moveTo('two', 'backup/one');
+  await page.getByText('目标不是可以进入的目录').waitFor();
+  await press('Backspace', 'Backspace', 'Backspace', 'x');
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: label('word.ok') })
+    .click();
   await page.getByText('目标目录不存在').waitFor();
   expect([readdirSync(at('backup')), existsSync(at('two'))]).toEqual([['one'], true]);
-  for (const name of ['backup', 'two']) rmSync(at(name), { recursive: true });
+  await press('Backspace', 'Enter');
+  await row('two').waitFor({ state: 'detached' });
+  expect(readdirSync(at('backup')).sort()).toEqual(['one', 'two']);
+  rmSync(at('backup'), { recursive: true });
   await pane()
     .getByRole('button', { name: label('word.refresh') })
     .click();
-  await row('two').waitFor({ state: 'detached' });
+  await row('backup').waitFor({ state: 'detached' });
 });
 
 test('what goes down a folder is what was chosen, and a key in it stays closed', async () => {

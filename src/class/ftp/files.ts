@@ -183,6 +183,17 @@ export async function renameFtp(ftpId: string, oldPath: string, newPath: string)
   await followOnServer(session.place, source, target);
 }
 
+/** Fails unless files can be moved into what is at a path, itself or through a link. */
+export async function requireFtpFolder(ftpId: string, path: string): Promise<void> {
+  const target = fromRoot(path);
+  await ftpSessions()
+    .get(ftpId)
+    .inTurn(async (commands) => {
+      if (await commands.isDirectory(target)) return;
+      throw new Refusal(say((await commands.exists(target)) ? 'TARGET_NO_FOLDER' : 'TARGET_FOLDER_GONE'));
+    });
+}
+
 export async function changeFtpMode(ftpId: string, path: string, mode: string): Promise<void> {
   const session = ftpSessions().get(ftpId);
   requirePath(path, say('PATH_MISSING'));

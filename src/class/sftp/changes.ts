@@ -70,6 +70,13 @@ export async function deleteEntry(
   });
 }
 
+/** Fails unless files can be moved into what is at a path, itself or through a link. */
+export const requireFolder = (onServer: OnServer, path: string): Promise<void> =>
+  onServer(async (files) => {
+    const found = await files.find(path);
+    if (!found?.isDirectory()) throw new Refusal(say(found ? 'TARGET_NO_FOLDER' : 'TARGET_FOLDER_GONE'));
+  });
+
 export const moveEntries = (onServer: OnServer, sources: string[], target: string, signal?: AbortSignal) =>
   eachInto(onServer, sources, target, 'cut', signal);
 

@@ -65,6 +65,11 @@ export const FILES_TEXTS = {
   TARGET_PATH_MISSING: ['目标路径不能为空', 'Enter the target folder', '目標路徑不能為空'],
   NOTHING_TO_DO: ['没有可执行的路径', 'There is nothing to move or copy', '沒有可執行的路徑'],
   TARGET_FOLDER_GONE: ['目标目录不存在', 'The target folder doesn’t exist on the server', '目標目錄不存在'],
+  TARGET_NO_FOLDER: [
+    '目标不是可以进入的目录',
+    'The target isn’t a folder that can be opened',
+    '目標不是可以進入的目錄',
+  ],
   SOME_PATHS_FAILED: [
     '{failed}/{total} 个路径操作失败：{reason}',
     '{failed} of {total} failed: {reason}',

@@ -60,6 +60,8 @@ interface FileCalls {
   /** The path of the login's home directory. */
   home(): Promise<ServiceResult<string>>;
   list(directory: string): Promise<ServiceResult<FileRow[]>>;
+  /** Fails unless the path leads to a directory. */
+  requireFolder(path: string): Promise<ServiceResult<unknown>>;
   /** Fails when the name is taken, as does `rename`. */
   create(path: string, kind: 'directory' | 'file'): Promise<ServiceResult<unknown>>;
   rename(path: string, newPath: string): Promise<ServiceResult<unknown>>;

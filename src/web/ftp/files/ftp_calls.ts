@@ -45,6 +45,7 @@ export function ftpCalls(sessionId: string): RemoteCalls {
   return {
     home: () => ftpOperator.home(sessionId),
     list,
+    requireFolder: (path) => ftpOperator.requireFolder(sessionId, path),
     async create(path, kind) {
       if (await isTaken(path))
         return { ok: false, error: t('localWorkspace.files.errors.LOCAL_FILE_EXISTS') };

@@ -27,6 +27,7 @@ export const sftpCalls = (sessionId: string) =>
       const answer = await window.sftp.readdir(sessionId, directory);
       return answer.ok ? { ...answer, data: answer.data.map((entry) => rowOf(directory, entry)) } : answer;
     },
+    requireFolder: (path) => window.sftp.requireFolder(sessionId, path),
     create: (path, kind) => window.sftp.create(sessionId, path, kind === 'directory'),
     rename: (path, newPath) => window.sftp.rename(sessionId, path, newPath),
     remove: ({ path, kind }, workId) => window.sftp.delete(sessionId, path, workId, kind === 'directory'),
