@@ -65,7 +65,7 @@ export default {
     SFTP_TRANSFER_READ_ONLY_DISK: 'The destination disk is read-only.',
     SFTP_TRANSFER_DISK_FAILED: 'A disk failed to read or write. Check it and try again.',
     SFTP_TRANSFER_NOT_STORED:
-      'The server didn’t store the whole file, and the destination is unchanged. Check its space and quota.',
+      'The server didn’t store a file completely. Check its space and quota, and try again.',
     SFTP_TRANSFER_ARCHIVE_FAILED: 'The server couldn’t pack or unpack the folder.',
     SFTP_TRANSFER_NO_FILE: 'This is a link, a socket, a pipe or a device, and no file that could be sent.',
     SFTP_TRANSFER_LINK_ALONE:

@@ -50,7 +50,7 @@ export default {
     SFTP_TRANSFER_NAME_REFUSED: '目标系统不接受此文件名，可能过长或含有不允许的字符。',
     SFTP_TRANSFER_READ_ONLY_DISK: '目标所在的磁盘是只读的。',
     SFTP_TRANSFER_DISK_FAILED: '磁盘读写出错，请检查磁盘后重试。',
-    SFTP_TRANSFER_NOT_STORED: '服务器未能完整保存文件，目标未更改，请检查其空间和配额。',
+    SFTP_TRANSFER_NOT_STORED: '服务器未能完整保存文件，请检查其空间和配额，然后重试。',
     SFTP_TRANSFER_ARCHIVE_FAILED: '服务器打包或解压目录时出错。',
     SFTP_TRANSFER_NO_FILE: '这是链接、套接字、管道或设备，不是可传输的文件。',
     SFTP_TRANSFER_LINK_ALONE: '链接不能单独传输，请选择它指向的内容，或它所在的文件夹。',

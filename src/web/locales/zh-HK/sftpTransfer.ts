@@ -50,7 +50,7 @@ export default {
     SFTP_TRANSFER_NAME_REFUSED: '目標系統不接受此檔案名稱，可能過長或含有不允許的字元。',
     SFTP_TRANSFER_READ_ONLY_DISK: '目標所在的磁碟是唯讀的。',
     SFTP_TRANSFER_DISK_FAILED: '磁碟讀寫出錯，請檢查磁碟後重試。',
-    SFTP_TRANSFER_NOT_STORED: '伺服器未能完整儲存檔案，目標未更改，請檢查其空間和配額。',
+    SFTP_TRANSFER_NOT_STORED: '伺服器未能完整儲存檔案，請檢查其空間和配額，然後重試。',
     SFTP_TRANSFER_ARCHIVE_FAILED: '伺服器打包或解壓目錄時出錯。',
     SFTP_TRANSFER_NO_FILE: '這是連結、通訊端、管線或裝置，不是可傳輸的檔案。',
     SFTP_TRANSFER_LINK_ALONE: '連結不能單獨傳輸，請選擇它指向的內容，或它所在的資料夾。',
