@@ -71,7 +71,7 @@ export default {
   bulkResultSkippedHint: 'Skipped ones have unfinished tasks.',
   renameConversationFailed: 'Couldn’t rename conversation',
   emptyAgentTitle: 'Start a new conversation',
-  emptyAgentDescription: 'Say what is to be done. The agent asks before it changes anything.',
+  emptyAgentDescription: 'Say what is to be done. Below, you choose what the agent may do without asking.',
   loadingApproval: 'Loading the operation to approve…',
   noAnswer: 'The model has written no answer. Ask again, or try another model.',
   unreadable: 'This is encrypted with an earlier passphrase, and can’t be read now.',
