@@ -327,3 +327,38 @@ test('whoever looks for another conversation while a task begins stays there', a
   await list.getByText('look around').waitFor();
   expect(await task().count()).toBe(0);
 });
+
+test('a task that is typed before the agent has started waits in its field, and never runs in the shell', async () => {
+  await page.addInitScript(() => {
+    const { list } = window.agent;
+    const failure = { ok: false as const, error: 'out of order', code: 'OUT_OF_ORDER' };
+    let isFirst = true;
+    window.agent.list = async (...asked) => {
+      await new Promise((go) => addEventListener('go', go, { once: true }));
+      if (!isFirst) return list(...asked);
+      isFirst = false;
+      return failure;
+    };
+  });
+  await page.reload();
+  const goOn = () => page.evaluate(() => dispatchEvent(new Event('go')));
+  await page.getByRole('treeitem', { name: 'web' }).dblclick();
+  const shell = page.locator('.pane:visible').filter({ hasText: 'tester$' });
+  await shell.waitFor();
+  await button(label('aiAgentPanel.open')).click();
+  await page.keyboard.type('touch one\n');
+  await panel().getByText(label('aiAgentPanel.initializing')).waitFor();
+  await goOn();
+  const again = panel().getByRole('button', { name: label('word.reload') });
+  await again.waitFor();
+  await page.keyboard.type('touch twi');
+  await again.click();
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('o');
+  await panel().getByText(label('aiAgentPanel.initializing')).waitFor();
+  await goOn();
+  await page.locator('textarea:focus[data-task-text]').waitFor();
+  await page.keyboard.type(' three');
+  expect(await task().inputValue()).toBe('touch one\ntouch two three');
+  expect(await shell.innerText()).not.toContain('touch');
+});

@@ -1,11 +1,11 @@
 import { answerOf } from '../calls';
+import { holdKeys } from '../focus/early_keys';
 import { reopenLost } from '../reconnect_groups';
 import { RecentConnectionsClient } from '../saved/recent_connections';
 import { useHostsStore } from '../stores/hosts';
 import { usePaneLayoutTree } from '../stores/pane_layout_tree';
 import { detailsOf, type OpenableHost, savedServerKey } from '../stores/saved/host_access';
 import { TabType, useTerminalStore } from '../stores/terminal';
-import { holdKeys } from './pane/early_keys';
 
 /**
  * Opens a saved host in a new tab, with its current record. If the list has that already, the tab opens at
@@ -25,7 +25,7 @@ export async function openHost(id: string, tabType: number = TabType.terminal): 
  */
 export function openServer(key: string, host: OpenableHost, tabType: number = TabType.terminal): void {
   if (showLost(key, tabType)) return;
-  if (tabType !== TabType.files) holdKeys();
+  if (tabType !== TabType.files) holdKeys('terminal');
   const store = useTerminalStore();
   store.setServerKey(key);
   store.setServerList({ key, id: host.id, ...detailsOf(host) }, tabType);
