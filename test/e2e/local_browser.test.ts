@@ -219,3 +219,15 @@ test('the terminal goes where its files are, and covered by them it comes back',
   await press('Enter');
   await expect.poll(() => existsSync(join(folder, 'site/and here'))).toBe(true);
 });
+
+test('whoever comes back to a tab of files types on in the text that was open', async () => {
+  const tabs = page.locator('[data-workspace-tab]');
+  await page.getByRole('button', { name: label('localWorkspace.layout.openFiles') }).click();
+  await row('Notes.txt').dblclick();
+  const text = page.locator('.editor-tabs:visible .ace_text-input:focus');
+  await text.waitFor();
+  await tabs.first().click();
+  await text.waitFor({ state: 'detached' });
+  await tabs.last().click();
+  await text.waitFor();
+});

@@ -178,8 +178,11 @@ test('edges follow the pointer and the terminal keeps the keys; the room of file
   const half = await widthOf('.local-terminal-pane:visible');
   await drag('调整分屏大小', -200);
   await until(async () => expect(await widthOf('.local-terminal-pane:visible')).toBeCloseTo(half - 200, -1));
-  await run('echo "cols=$COLUMNS. keys=$((40 + 2))"');
-  expect(Number(await read(/cols=(\d+)\. keys=42/, panes().last()))).toBeGreaterThan(half / 8);
+  // The shell hears of its new width a moment later.
+  await until(async () => {
+    await run('clear; echo "cols=$COLUMNS. keys=$((40 + 2))"');
+    expect(Number(await read(/cols=(\d+)\. keys=42/, panes().last()))).toBeGreaterThan(half / 8);
+  });
   await page.keyboard.press('Control+Shift+W');
   await until(async () => expect(await panes().count()).toBe(1));
 
