@@ -180,6 +180,8 @@ describe('a text', () => {
     await page.keyboard.type('10.0.0.5 web');
     await suggested.waitFor();
     await press('Tab');
+    // A list that is just closing doesn't open for the next word.
+    await suggested.waitFor({ state: 'hidden' });
     await page.keyboard.type('web');
     await suggested.waitFor();
     await press('Enter');

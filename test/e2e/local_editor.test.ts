@@ -154,12 +154,15 @@ test('a double click shows what another program has written since, where the per
   const lines = Array.from({ length: 300 }, (_, place) => `line ${place}\n`);
   writeFileSync(at('site.conf'), lines.join(''));
   await open('site.conf');
-  const last = editor().locator('.ace_line:visible', { hasText: 'line 299' });
+  const line = (text: string) => editor().locator('.ace_line:visible', { hasText: text });
+  const last = line('line 299');
+  // The text was open before, and is read anew while it takes keys.
+  await line('line 1').first().waitFor();
   await press('Control+End');
   await last.waitFor();
   writeFileSync(at('site.conf'), `${lines.join('')}and theirs\n`);
   await open('site.conf');
-  await editor().locator('.ace_line:visible', { hasText: 'and theirs' }).waitFor();
+  await line('and theirs').waitFor();
   await last.waitFor();
   await type('mine, ');
   await press('Control+s');
