@@ -11,3 +11,12 @@ export function overSaved<Fields extends object>(saved: Fields, opened: Fields, 
     ...Object.fromEntries(Object.entries(typed).filter(([name]) => changed.includes(name))),
   };
 }
+
+/**
+ * The notes that the person has typed. If others have come since the dialog was opened, those follow, because
+ * nobody has seen them yet.
+ */
+export function notesOverSaved(saved: string, opened: string, typed: string): string {
+  if (saved === opened || typed.includes(saved)) return typed;
+  return typed === '' ? saved : `${typed}\n\n${saved}`;
+}
