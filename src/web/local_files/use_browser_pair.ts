@@ -20,7 +20,7 @@ interface Browser {
 
 /** Joins a browser with the files of a server beside it. Files with unsaved changes can't be sent. */
 export function useBrowserPair({ pair, platform, isUnsettled, selected, ...browser }: Browser) {
-  const holdsUnsettled = ({ path }: LocalFileEntry) =>
+  const holdsUnsettled = ({ path }: { path: string }) =>
     unsettledTexts().some((text) => isPathIn(text, path, platform()));
   const fileOf = (entry: LocalFileEntry): PairedFile => ({
     path: entry.path,
@@ -44,6 +44,7 @@ export function useBrowserPair({ pair, platform, isUnsettled, selected, ...brows
           directory: browser.directory,
           isReady: () => browser.isReady() && !isUnsettled(),
           selection: () => selected().map(fileOf),
+          holdsUnsaved: (paths) => isUnsettled() || paths.some((path) => holdsUnsettled({ path })),
         },
       },
       fileOf: ({ entry }: LocalFileRow) => fileOf(entry),

@@ -50,7 +50,7 @@ test.each([
   {
     copy: 'of a file with a text that isn’t saved',
     isTransferable: false,
-    refusal: 'sftp.clipboard.unavailable',
+    refusal: 'sftpFiles.unsavedLocalFiles',
   },
   { copy: 'from a folder that is left since', goTo: '/other', refusal: 'sftp.clipboard.unavailable' },
   { copy: 'that another one has replaced', held: 'newer', refusal: 'sftp.clipboard.unavailable' },
@@ -71,7 +71,9 @@ test.each([
   await scope.run(async () => {
     const pair = useFilePair(() => true);
     const selection = () => [{ path: '/home/a.txt', isTransferable }];
-    pair.register({ local: { ...pane, directory: () => shown.directory, selection } });
+    pair.register({
+      local: { ...pane, directory: () => shown.directory, selection, holdsUnsaved: () => !isTransferable },
+    });
     pair.register({
       remote: { ...pane, directory: () => '/srv', selection: () => [], upload, download: vi.fn() },
     });

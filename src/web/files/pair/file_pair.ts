@@ -1,6 +1,7 @@
 import { until } from '@vueuse/core';
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue';
 import { t } from '../../locales';
+import type { TextPath } from '../../locales/paths';
 import { showErrorToast } from '../../widgets/toasts';
 
 /** The data type of a drag between two paired panes. Its value is the drag's id. */
@@ -29,6 +30,8 @@ export interface PairedPane {
   /** Whether the pane has nothing else to do. */
   isReady(): boolean;
   selection(): PairedFile[];
+  /** Whether a text that isn't saved keeps these files of the pane, or all of its files, from being sent. */
+  holdsUnsaved?(paths: string[]): boolean;
 }
 
 /**
@@ -150,6 +153,12 @@ export function useFilePair(isEnabled: () => boolean) {
     return pane && JSON.stringify([pane.sessionId(), pane.directory()]);
   };
 
+  /** Tells why files can't be taken across. An unsaved text comes first, since nothing else helps before. */
+  function refuse(from: PairSide, paths: string[], reason: TextPath): void {
+    const isUnsaved = panes.local?.holdsUnsaved?.(from === 'local' ? paths : []);
+    showErrorToast(t(isUnsaved ? 'sftpFiles.unsavedLocalFiles' : reason));
+  }
+
   /**
    * Sends files to the other pane, one batch after the other. A batch is dropped if either pane shows
    * something else by then.
@@ -164,7 +173,7 @@ export function useFilePair(isEnabled: () => boolean) {
       const isWanted = () => isEnabled() && places === [placeOf('local'), placeOf('remote')].join();
       const way = from === 'local' ? remote?.upload : remote?.download;
       if (areBothReady.value && isWanted()) await way?.([...new Set(paths)], target, isWanted);
-      else showErrorToast(t('sftpFiles.transferUnavailable'));
+      else refuse(from, paths, 'sftpFiles.transferUnavailable');
     });
     last = turn
       .catch((error) => {
@@ -233,7 +242,8 @@ export function useFilePair(isEnabled: () => boolean) {
       const mayGo = isHere && copy.isTransferable && target !== '' && panes.local?.isReady();
       if (copy.operation === 'cut') showErrorToast(t('sftpFiles.crossCutUnsupported'));
       else if (copy.pair !== pair || !isEnabled()) showErrorToast(t('sftpFiles.copyBeside'));
-      else if (!mayGo || !(await isStillCopied(copy))) showErrorToast(t('sftp.clipboard.unavailable'));
+      else if (!mayGo || !(await isStillCopied(copy)))
+        refuse(copy.side, copy.paths, 'sftp.clipboard.unavailable');
       else await send(copy.side, copy.paths, target);
       return true;
     },
@@ -243,7 +253,11 @@ export function useFilePair(isEnabled: () => boolean) {
       const place = placeOf(side);
       if (!isReady.value || !event.dataTransfer || !place || paths.length === 0) {
         event.preventDefault();
-        showErrorToast(t('sftpFiles.invalidDrag'));
+        refuse(
+          side,
+          files.map(({ path }) => path),
+          'sftpFiles.invalidDrag',
+        );
         return;
       }
       const id = crypto.randomUUID();
