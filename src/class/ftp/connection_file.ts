@@ -7,14 +7,7 @@ import type { FtpFields } from '../../types/saved_ftp';
 import { parentsFirst } from '../parents_first';
 import { importProxies } from '../proxy/imported_proxies';
 import { listProxies } from '../proxy/saved_proxies';
-import {
-  addEach,
-  addReported,
-  exportRecords,
-  type FileRecord,
-  importRecords,
-  replacedRows,
-} from '../storage/record_file';
+import { addEach, addReported, exportRecords, type FileRecord, importRecords } from '../storage/record_file';
 import { ReplacedRecords } from '../storage/replaced_records';
 import { ftpTree } from './connection_tree';
 import { addFtpConnection } from './connections';
@@ -45,7 +38,7 @@ export async function importFtp(): Promise<ImportedRecord[]> {
   const connections = lists.get('connections').map((record) => ({ ...fieldsOf(record), id: idOf(record) }));
   const add = ({ id, ...fields }: (typeof connections)[number]) => void addFtpConnection(fields, id);
   const imported = await addReported(connections, replaced.watch('HOST_REPLACED', FtpConnection, add));
-  return [...replacedRows(replaced.names), ...imported];
+  return [...replaced.results, ...imported];
 }
 
 const idOf = (record: FileRecord) => record.text('id');

@@ -13,14 +13,7 @@ import { addCommand } from '../commands/commands';
 import { parentsFirst } from '../parents_first';
 import { importProxies } from '../proxy/imported_proxies';
 import { listProxies } from '../proxy/saved_proxies';
-import {
-  addEach,
-  addReported,
-  exportRecords,
-  type FileRecord,
-  importRecords,
-  replacedRows,
-} from '../storage/record_file';
+import { addEach, addReported, exportRecords, type FileRecord, importRecords } from '../storage/record_file';
 import { ReplacedRecords } from '../storage/replaced_records';
 import { addCredential, listCredentials } from './credentials';
 import { addGroup } from './groups';
@@ -86,7 +79,7 @@ export async function importHosts(): Promise<ImportedRecord[]> {
     addHost(fields, id);
   });
   const imported = await addReported(hosts, add);
-  return [...replacedRows(replaced.names), ...imported];
+  return [...replaced.results, ...imported];
 }
 
 /** Adds the hosts one after the other, and reports the outcome for each. */

@@ -178,10 +178,6 @@ export async function addReported<T extends { host: string; port: number }>(
   });
 }
 
-/** The results for saved records that the import has changed, by their names. */
-export const replacedRows = (names: string[]): ImportedRecord[] =>
-  names.map((name) => ({ name, host: '', port: 0, status: true, message: '', isReplaced: true }));
-
 function refusal<T>(add: (record: T) => void, record: T): string {
   try {
     add(record);

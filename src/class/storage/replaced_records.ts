@@ -1,6 +1,7 @@
 import { requireHandle } from '../../common/common';
 import { say } from '../../common/say';
 import { changedFields } from '../../rules/changed_fields';
+import type { ImportedRecord } from '../../types/imported_record';
 import { type Entity, findRow } from '../database/rows';
 import type { FileRecord } from './record_file';
 
@@ -10,6 +11,12 @@ type Kind = `${'HOST' | 'GROUP' | 'CREDENTIAL' | 'PROXY' | 'COMMAND' | 'COMMAND_
 export class ReplacedRecords {
   /** Each with its kind, such as "Proxy: office", in the order of the import. */
   readonly names: string[] = [];
+
+  /** A result for each, to stand before those of the records in the file. */
+  get results(): ImportedRecord[] {
+    const result = { host: '', port: 0, status: true, message: '', isReplaced: true };
+    return this.names.map((name) => ({ name, ...result }));
+  }
 
   /** Gives a function that adds a record as `add` does, and notes whether that has changed a saved one. */
   watch<T extends { id: string } | FileRecord>(
