@@ -3,6 +3,7 @@ import { posix } from 'node:path';
 import { FTPError } from 'basic-ftp';
 import { CodedError, messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { tellFailure } from '../../common/tell_failure';
 import type { FtpEntry, FtpText } from '../../types/ftp_session';
 import { PARTLY_DONE } from '../../types/service_result';
 import type { TextEncoding } from '../../types/text_encoding';
@@ -12,10 +13,10 @@ import { copiesIn } from '../storage/files_beside';
 import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
 import { followOnServer } from '../storage/server_drafts';
 import type { FtpCommands } from './commands';
+import { FolderRemoval, type KeptPath } from './folder_removal';
 import { listEntries } from './listing';
 import { findListed } from './new_file';
 import { toRefusal } from './refusals';
-import { FolderRemoval, type KeptPath } from './remove_folder';
 import { sayPaths } from './say_paths';
 import { ftpSessions } from './sessions';
 import { inMemory, NameTaken, storeFile } from './store_file';
@@ -121,8 +122,8 @@ export async function createFtpDirectory(ftpId: string, path: string): Promise<v
 }
 
 /**
- * Deletes a file or a folder. When the signal ends this, the rest of the folder stays, and the failure says that a part of
- * it is gone.
+ * Deletes a file or a folder. When the signal ends this, the rest of the folder stays, and the failure says so if a part
+ * of it is gone.
  */
 export async function deleteFtp(
   ftpId: string,
@@ -144,7 +145,7 @@ export async function deleteFtp(
   await named(say('FTP_FOLDER_NOT_DELETED'), async () => {
     const kept = await removal.remove(target).catch((error) => {
       if (removal.removed === 0) throw error;
-      const reason = messageOf(error);
+      const reason = tellFailure(error);
       throw new CodedError(`${say('FTP_FOLDER_PARTLY_DELETED')}: ${reason}`, PARTLY_DONE, { cause: error });
     });
     requireAllGone(target, kept);
