@@ -138,10 +138,15 @@ export class RemoteFiles {
     return (await this.askExtension('ext_openssh_rename', path, newPath)) !== null;
   }
 
-  /** Tells whether two folders are on different disks; false where the server doesn't say. */
+  /** Tells whether two folders are on different disks; false where the server doesn't say, or one of them is missing. */
   async areOnTwoDisks(one: string, other: string): Promise<boolean> {
-    const [first, second] = await Promise.all([this.diskOf(one), this.diskOf(other)]);
-    return first?.f_sid !== second?.f_sid;
+    const find = (folder: string) =>
+      this.diskOf(folder).catch((error) => {
+        if (isRefused(error)) return null;
+        throw error;
+      });
+    const [first, second] = await Promise.all([find(one), find(other)]);
+    return first !== null && second !== null && first.f_sid !== second.f_sid;
   }
 
   private diskOf(path: string) {
