@@ -1,8 +1,8 @@
 import { rmSync } from 'node:fs';
 
 /**
- * With all that is in it. A browser that has just been told to end still makes files there for a moment, and so does a
- * thread that opens a database.
+ * Removes a folder with all that is in it, also while that still grows: a browser that has just been told to end makes
+ * files for a moment, and so does a thread that opens a database.
  */
 export function removeFolder(folder: string): void {
   for (let attempt = 1; ; attempt++) {
