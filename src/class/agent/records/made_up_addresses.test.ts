@@ -89,6 +89,16 @@ test('a search result is known, but not what was searched for, and pages can’t
   expect(spelt).toHaveLength(5);
 });
 
+test('tests of the machine itself, and an address that was refused, leave the addresses of pages as they are', async () => {
+  const runId = begin('look around', { rememberedRunIds: ['other'] });
+  const text = 'See http://a.example/help';
+  await new DatabaseAgentArtifactStore().storeText(runId, 'page', text, { type: WEB_SOURCE });
+  for (const port of [3000, 3001, 3002, 3003, 3004])
+    call(runId, 'ssh_network_probe', probe('http', '127.0.0.1', { port }), {}, WEB);
+  call(runId, 'web_fetch', fetch('http://10.0.0.1/'));
+  expect(isMadeUpAddress(runId, fetch('http://a.example/help'), '')).toBe(false);
+});
+
 test('the host of a search result is told next to nothing by the choice of a port', () => {
   const runId = begin('look around', { rememberedRunIds: ['other'] });
   call(runId, 'web_search', { query: 'x' }, { results: [{ url: 'https://help.example/' }] });

@@ -37,8 +37,17 @@ export function isMadeUpAddress(runId: string, args: Record<string, unknown>, in
   });
   if (!isOnPage) return true;
   const earlier = callsOf(runId, ADDRESS_TOOLS).filter(({ approval }) => approval === 'not_required');
-  const byPages = earlier.filter((call) => !isGiven(formsOfAddress(recordIn(call.arguments)) ?? []));
+  const byPages = earlier.map(formsOfCall).filter((some) => some && !isGiven(some));
   return byPages.length >= MOST_BY_PAGES;
+}
+
+/** As `formsOfAddress` gives them. None for a call that was refused for its address, or is stored without a part of it. */
+function formsOfCall({ arguments: args }: { arguments: string }): string[] | undefined {
+  try {
+    return formsOfAddress(recordIn(args));
+  } catch {
+    return [];
+  }
 }
 
 /** Whether the model may have learnt something of a machine, in this conversation or from another one. */
