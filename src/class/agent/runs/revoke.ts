@@ -19,7 +19,8 @@ export async function revokeLocalExecutions(signal: AbortSignal): Promise<LocalR
   const authorizationEpoch = registry.advanceAuthorizationEpoch(signal);
   const { runIds: affectedRunIds, stopped } = contexts.revokeExecutions();
   stopped.catch((error) => console.error('本机 Agent 撤销后清理未确认完成。', error));
-  agentStore().revokeGrantsHere();
   for (const runId of affectedRunIds) agentRuns().stop(runId, say('AGENT_REVOKED'));
+  // This fails on a full disk, when the runs must have been stopped all the same.
+  agentStore().revokeGrantsHere();
   return { authorizationEpoch, affectedRunIds };
 }
