@@ -7,7 +7,7 @@ import { schemaOf } from '../schema';
 import { withWayBack } from '../way_back';
 import { aboutPath } from './server_file';
 import { giveUp } from './server_script';
-import { executeAgentCommand, failureOf, serverTool } from './server_tool';
+import { executeAgentCommand, failureOf, lookOrRefuse, serverTool } from './server_tool';
 
 const MAX_PATH_CHARS = 900;
 
@@ -29,10 +29,7 @@ export const fileDeleteTool = serverTool({
 [ -e "$path" ] || [ -L "$path" ] || ${giveUp(66, 'AGENT_FILE_MISSING')}
 [ -L "$path" ] || [ ! -d "$path" ] || [ -z "$(ls -A "$path")" ] || ${giveUp(65, 'AGENT_DELETE_NOT_EMPTY')}
 ${stateOf('"$path"')}`;
-    const execution = await executeAgentCommand(context, script, { timeoutMs: 10_000 });
-    const failure = failureOf(execution);
-    if (failure) throw new Refusal(failure);
-    const state = execution.stdout.trim();
+    const state = (await lookOrRefuse(context, script)).trim();
     const [size, modified] = state.split(' ').map(Number);
     return { state, sizeBytes: size, modifiedAt: new Date(Number(modified) * 1000).toISOString() };
   },

@@ -22,7 +22,7 @@ import {
   SSH_FILE_WRITE_MAX_BYTES,
   secretRefusal,
 } from './file_write_script';
-import { complaintOf, executeAgentCommand, failureOf, serverTool } from './server_tool';
+import { complaintOf, executeAgentCommand, failureOf, lookOrRefuse, serverTool } from './server_tool';
 import { type RemoteText, readShownText } from './whole_text';
 
 export const fileWriteAtomicTool = serverTool({
@@ -63,8 +63,7 @@ export const fileWriteAtomicTool = serverTool({
     const { change } = buildAtomicFileWriteCommand(path, expectedSha256, content, validator);
     const arrival = { path: change.path, text: String(content), from: context.isExposed ? '/' : undefined };
     if (expectedSha256 === undefined) {
-      const failure = failureOf(await executeAgentCommand(context, newFileScript(change.path)));
-      if (failure) throw new Refusal(failure);
+      await lookOrRefuse(context, newFileScript(change.path));
       return findHarm(context, arrival);
     }
     const now = await readShownText(context, change.path, { words: tellingWords(String(content)) });

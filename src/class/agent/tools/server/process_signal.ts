@@ -7,7 +7,7 @@ import { schemaOf } from '../schema';
 import { MAX_PID } from './processes';
 import { fromBase64 } from './server_file';
 import { fieldsOf, giveUp } from './server_script';
-import { commandResult, executeAgentCommand, failureOf, serverTool } from './server_tool';
+import { commandResult, executeAgentCommand, lookOrRefuse, serverTool } from './server_tool';
 
 const AGENT_PROCESS_SIGNALS = ['HUP', 'INT', 'TERM', 'USR1', 'USR2', 'STOP', 'CONT', 'KILL'];
 
@@ -34,10 +34,7 @@ export const processSignalTool = serverTool({
 ${refuseWayIn(pid, signal)}
 ${identify(pid)}
 printf 'process=%s\\nuser=%s\\n' "$process" "$(stat -c %U /proc/${pid})"`;
-    const execution = await executeAgentCommand(context, command, { timeoutMs: 10_000 });
-    const failure = failureOf(execution);
-    if (failure) throw new Refusal(failure);
-    const { process = '', user = '' } = fieldsOf(execution.stdout);
+    const { process = '', user = '' } = fieldsOf(await lookOrRefuse(context, command));
     const [, line = ''] = process.split(' ');
     return { process, user, program: fromBase64(line)?.toString().trim() };
   },
