@@ -120,7 +120,9 @@ const isSame = (one: FileRef, other: FileRef) => agentResourceRefKey(one) === ag
 
 /** No `before` is given: a copy that would replace a file is always asked about. */
 const arrivalOf = ({ from, source, to, destination: path }: Copy, text: string) => ({
-  ...{ path, text, from: isSame(from, to) ? source : '/' },
+  path,
+  text,
+  from: isSame(from, to) ? source : '/',
 });
 
 async function findHarmOfCopy(context: AgentToolContext, copy: Copy, text: string): Promise<object> {

@@ -69,7 +69,7 @@ export const useAgentSession = defineStore('agentSession', () => {
     if (state.available || state.loading) return;
     state.loading = true;
     state.error = undefined;
-    let writtenFor: string | undefined;
+    let lastWritten: string | undefined;
     if (!isListening) window.agent_callbacks.on(runs.acceptEvent);
     isListening = true;
     const parts = await Promise.all([
@@ -79,15 +79,15 @@ export const useAgentSession = defineStore('agentSession', () => {
         await conversations.reloadConversations();
         const { items } = dataOf(await read(() => agent.list(RUNS_AT_FIRST)));
         for (const run of items) state.runsById.set(run.id, run);
-        writtenFor = await readDrafts();
+        lastWritten = await readDrafts();
         return true;
       }),
     ]);
     state.available = parts.every((isRead) => isRead === true);
     const [latest] = state.conversations;
     // Whoever was writing goes on where they were. The new conversation, whose id is empty, is shown already.
-    const first = state.conversations.find(({ id }) => id === writtenFor) ?? latest;
-    if (state.available && first && writtenFor !== '') await conversations.selectConversation(first.id);
+    const first = state.conversations.find(({ id }) => id === lastWritten) ?? latest;
+    if (state.available && first && lastWritten !== '') await conversations.selectConversation(first.id);
     state.loading = false;
   }
 

@@ -73,7 +73,9 @@ export const fileSearchTool = serverTool({
       const found = headings ? readFolder(stdout, asked, headings) : readFile(stdout, asked);
       const isInVain = found.content === '' && isPacked(posix.basename(asked.path));
       return {
-        ...{ ...asked, ...found, ...patternHint(asked.query, found.content !== '') },
+        ...asked,
+        ...found,
+        ...patternHint(asked.query, found.content !== ''),
         ...(!isFolder && isInVain && tellNotSearched([asked.path])),
       };
     };
