@@ -14,6 +14,8 @@ const refused = (code: string) => ({ ok: false as const, error: code, code });
 /** The texts on a server that knows no other files. */
 let files: Map<string, string>;
 let isConnected = true;
+/** The server that the session leads to. */
+let place: string;
 const server: RemoteTexts = {
   async read(_, path) {
     const text = files.get(path);
@@ -28,7 +30,7 @@ const server: RemoteTexts = {
     return ok(null);
   },
   writeNew: () => ok(null),
-  serverOf: () => ok('web'),
+  serverOf: () => ok(place),
 };
 
 async function open(path: string) {
@@ -40,6 +42,7 @@ async function open(path: string) {
 beforeEach(() => {
   files = new Map([['/old', 'loaded']]);
   isConnected = true;
+  place = 'web';
   const done = () => ok(null);
   vi.stubGlobal('document', { activeElement: null });
   vi.stubGlobal('window', { serverText: { listDrafts: () => ok([]), saveDraft: done, discardDraft: done } });
@@ -89,4 +92,15 @@ test('a text keeps up with its file, unless something is typed into it', async (
   expect(text.document.content).toBe('mine');
   await text.save();
   expect(text.document.conflict).toBe('changed');
+});
+
+test('a text that is opened again through a session that leads elsewhere now is the file there', async () => {
+  const text = await open('/old');
+  place = 'db';
+  files.set('/old', 'another file');
+  await text.catchUp();
+  expect(text.document).toMatchObject({ content: 'another file', place: 'db' });
+  text.edit('mine');
+  await text.save();
+  expect(text.document.conflict).toBe('');
 });

@@ -90,8 +90,14 @@ export function openRemoteText(
     const read = Symbol();
     reading = read;
     const { path } = document;
-    const result = await texts.read(sessionId(), path, chosen);
-    if (reading !== read || path !== document.path || !isIdle()) return;
+    const isStillMeant = () => reading === read && path === document.path && isIdle();
+    const session = sessionId();
+    const server = await texts.serverOf(session);
+    if (!isStillMeant()) return;
+    // The session may lead to another server by now, and the path to another file.
+    if (server.ok && server.data !== document.place) return load();
+    const result = await texts.read(session, path, chosen);
+    if (!isStillMeant()) return;
     if (!result.ok) {
       showErrorToast(result.error || t('editor.loadFailed'));
       return;
