@@ -120,7 +120,7 @@ export default {
     runIn: 'Run in {count} terminal | Run in {count} terminals',
     leftOut:
       'Sent to {count} terminal. A program fills the screen of: {names} | Sent to {count} terminals. A program fills the screen of: {names}',
-    commandWaits: 'Something still runs in: {names}. There, the command comes after it.',
+    commandWaits: 'Something is still running in {names}. The command runs there once that has ended.',
     connectingTarget: 'Target: {target}',
     connectingElapsed: '{seconds}s elapsed',
     connectingSlowHint: 'Still connecting. Check your network or the jump host.',
