@@ -101,11 +101,13 @@ function entryOf(place: HTMLElement | undefined): HTMLElement | undefined {
   return row || place;
 }
 
+/** The terminals, texts, fields and lists in which the person has worked, the latest last. */
+const workPlaces = () => places.flatMap((place) => entryOf(place.deref()) ?? []).filter(isWork);
+
 /** Where the person worked last: in a terminal, a text, a field or a list of files. */
 export function latestWork(): HTMLElement | undefined {
-  const works = places.flatMap((place) => entryOf(place.deref()) ?? []).filter(isWork);
   // Another tab or screen may have come in place of a terminal. It takes the focus itself.
-  return works.findLast((element) => isShell(element) || canTakeFocus(element));
+  return workPlaces().findLast((element) => isShell(element) || canTakeFocus(element));
 }
 
 const isWork = (element: HTMLElement) => isText(element) || element.matches(`${LISTS}, [data-row-key]`);
@@ -115,8 +117,7 @@ const isWork = (element: HTMLElement) => isText(element) || element.matches(`${L
  * again. `own` is a selector for its elements. False when the person worked elsewhere there, such as in a terminal.
  */
 export function returnToFiles(own: string): boolean {
-  const works = places.flatMap((place) => entryOf(place.deref()) ?? []).filter(isWork);
-  const latest = works.findLast((element) => element.closest(own) && canTakeFocus(element));
+  const latest = workPlaces().findLast((element) => element.closest(own) && canTakeFocus(element));
   if (!latest?.closest('.ace_editor, .file-list')) return false;
   latest.focus({ preventScroll: true });
   return true;

@@ -183,11 +183,13 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
   ) =>
     prepare(async () => {
       const check = await answerOf(choose(id, folder));
-      const items = check?.conflicts.map(
-        ({ localPath: path, remotePath: taken, conflict, isDirectory: merges, standing }) => ({
-          ...{ path, taken, conflict, merges, standing },
-        }),
-      );
+      const items = check?.conflicts.map(({ localPath, remotePath, conflict, isDirectory, standing }) => ({
+        path: localPath,
+        taken: remotePath,
+        conflict,
+        merges: isDirectory,
+        standing,
+      }));
       const readers = { arriving: readLocalFacts, standing: factsFrom(ftpCalls(id)) };
       const chosen = items && (await settle(t('word.upload'), items, readers));
       if (!check || !chosen || !isSameSession(id, sessionId.value)) return;

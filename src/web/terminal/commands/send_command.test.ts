@@ -2,8 +2,8 @@ import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { t } from '../../locales';
 import { CommandScope } from '../../stores/terminal_command';
-import type { CommandFate } from '../pane/pane_handle';
 import { registerPane } from '../pane/pane_registry';
+import type { CommandFate } from '../session/command_input';
 import { sendCommand } from './send_command';
 
 const told = vi.hoisted(() => vi.fn());

@@ -147,8 +147,11 @@ export function useFileTransfers(pane: FilePane) {
       t('word.upload'),
       checking,
       ({ conflicts }) =>
-        conflicts.map(({ localPath: path, remotePath: taken, conflict, isDirectory: merges }) => ({
-          ...{ path, taken, conflict, merges },
+        conflicts.map(({ localPath, remotePath, conflict, isDirectory }) => ({
+          path: localPath,
+          taken: remotePath,
+          conflict,
+          merges: isDirectory,
         })),
       { arriving: readLocalFacts, standing: remoteFacts(scene) },
       ({ remoteDir }, paths, confirmation) => {
@@ -233,8 +236,11 @@ export function useFileTransfers(pane: FilePane) {
             ? window.sftp.checkDownloadConflict(scene.id, paths)
             : window.sftp.checkDownloadConflictForPaths(scene.id, localDirectory, paths),
           ({ conflicts }) =>
-            conflicts.map(({ remotePath: path, localPath: taken, conflict, isDirectory: merges }) => ({
-              ...{ path, taken, conflict, merges },
+            conflicts.map(({ remotePath, localPath, conflict, isDirectory }) => ({
+              path: remotePath,
+              taken: localPath,
+              conflict,
+              merges: isDirectory,
             })),
           { arriving: remoteFacts(scene), standing: readLocalFacts },
           ({ localDir }, wanted, confirmation) =>

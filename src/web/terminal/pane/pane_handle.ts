@@ -1,8 +1,4 @@
-/**
- * What has become of a command that was sent to a pane. It is `waiting` when a program seems to be running
- * there: the shell reads the command once that has ended.
- */
-export type CommandFate = 'running' | 'waiting' | 'refused';
+import type { CommandFate } from '../session/command_input';
 
 /** How the rest of the page reaches a terminal pane, wherever in the layout it stands. */
 export interface PaneHandle {

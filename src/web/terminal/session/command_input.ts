@@ -27,6 +27,12 @@ export const LINE_KEYS = {
 const CONTROLS = /[^\P{Cc}\t\r\n]/gu;
 
 /**
+ * What has become of a command that was sent to a terminal. It is `waiting` when a program seems to be running
+ * there: the shell reads the command once that has ended.
+ */
+export type CommandFate = 'running' | 'waiting' | 'refused';
+
+/**
  * The input that types a command of one or more lines and runs it. A shell that knows bracketed paste takes
  * all lines as one command; others would take the marks of a paste for a part of the command.
  */
