@@ -160,8 +160,9 @@ const showsSecrets = (path: string, use: PathUse): boolean =>
 
 /**
  * Whether the call may give a secret away that was read before. A secret can look like anything, so the text
- * of the arguments says nothing. Sending something out into the world needs an approval each time, also by
- * way of a web site, and sending it to another machine only once. A server's request to itself tells nobody.
+ * of the arguments says nothing. What goes to a search engine or to the visitors of a web site needs an approval
+ * each time, and sending something to another machine only once. `known_addresses.ts` is about the addresses that
+ * a call names.
  */
 const mayLeak = (call: GuardedCall): boolean =>
   call.exposedTo !== undefined &&
