@@ -257,7 +257,9 @@ test('half a task is there at the next start, and one that was sent is not', asy
     expect(readFileSync(join(program.dataDir, 'db', name)).includes('hunter2'), name).toBe(false);
   await text().press('Enter');
   await until(async () => expect(await latestRun()).toMatchObject({ status: 'completed' }));
+  // What is still written for older conversations leads back to none of them.
   await startAgain();
+  await page.getByText('the password is hunter2').first().waitFor();
   expect(await text().inputValue()).toBe('');
 });
 

@@ -1,16 +1,28 @@
-import { desc, eq } from 'drizzle-orm';
+import { desc, eq, max } from 'drizzle-orm';
 import { AgentConversation } from '../../../entity/agent_conversation';
 import { AgentDraft } from '../../../entity/agent_draft';
 import { findRow, saveRow } from '../../database/rows';
 import { agentDatabase, withAgentTransaction } from '../records/database';
 import { versioned } from '../records/page_records';
 
-/** What is written for the agent and not sent yet. The text that was changed last comes first. */
+/**
+ * What is written for the agent and not sent yet. `writtenFor` is the conversation in which somebody was writing
+ * last, unless they have started a task since.
+ */
 export function listDrafts() {
-  const drafts = agentDatabase().select().from(AgentDraft).orderBy(desc(AgentDraft.updatedTime)).all();
+  const database = agentDatabase();
+  const drafts = database.select().from(AgentDraft).orderBy(desc(AgentDraft.updatedTime)).all();
   // A text is empty if it was encrypted under a lock whose password was forgotten.
   const readable = drafts.filter(({ text }) => text !== '');
-  return versioned({ items: readable.map(({ id, text }) => ({ conversationId: id, text })) });
+  const latestTask = database
+    .select({ at: max(AgentConversation.lastMessageAt) })
+    .from(AgentConversation)
+    .get();
+  const [newest] = readable;
+  return versioned({
+    items: readable.map(({ id, text }) => ({ conversationId: id, text })),
+    writtenFor: newest && newest.updatedTime >= (latestTask?.at ?? '') ? newest.id : undefined,
+  });
 }
 
 /** Keeps what is written for a conversation. The empty id stands for the new one. Blanks alone are forgotten. */

@@ -10,14 +10,14 @@ export function useAgentDrafts(state: AgentState) {
   /** The texts that are stored, by conversation. */
   const stored = new Map<string, string>();
 
-  /** Reads the stored texts, and gives the conversation that somebody has last written for. */
+  /** Reads the stored texts, and gives the conversation in which somebody was still writing. */
   async function readDrafts(): Promise<string | undefined> {
-    const { items } = dataOf(await read(() => agent.drafts()));
+    const { items, writtenFor } = dataOf(await read(() => agent.drafts()));
     for (const { conversationId, text } of items) {
       stored.set(conversationId, text);
       if (!state.drafts.has(conversationId)) state.drafts.set(conversationId, text);
     }
-    return items[0]?.conversationId;
+    return writtenFor;
   }
 
   const textOf = (id: string) => state.drafts.get(id) ?? '';
