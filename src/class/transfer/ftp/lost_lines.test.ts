@@ -6,15 +6,12 @@ import { describe, expect, test, vi } from 'vitest';
 import { useFtpTransfers } from '../../../../test/peers/ftp_transfers';
 import { hurryTime } from '../../../../test/peers/hurried_time';
 import { agreeing } from '../../../../test/peers/person';
-import { startSocksProxy } from '../../../../test/peers/proxies';
-import { startSlowLine } from '../../../../test/peers/slow_line';
 import { until } from '../../../../test/peers/until';
 import { accessToFtp, canRunFtpServer, startFtpServer } from '../../../../test/peers/vsftpd';
 import { FtpOperator } from '../../../services/ftp';
-import { Proxy as Proxies } from '../../../services/proxy';
 import { Sftp } from '../../../services/sftp';
 
-const { ends, given, told, open, handles, connect, tasks } = useFtpTransfers();
+const { ends, given, told, handles, connect, tasks } = useFtpTransfers();
 
 /** The ids of the server's processes that have a file on its way now. */
 function movingProcesses(log: string): number[] {
@@ -63,23 +60,8 @@ describe.runIf(canRunFtpServer)('lost and silent lines', () => {
     await given(FtpOperator.disconnect(ftpId));
   });
 
-  /** Connects through a proxy, since the content of files comes over connections of its own. */
-  async function connectBySlowLine() {
-    const server = await startFtpServer(['local_max_rate=4000000']);
-    const proxy = await startSocksProxy({});
-    const line = await startSlowLine(proxy.port, 100_000_000);
-    ends.push(
-      () => line.close(),
-      () => proxy.close(),
-      () => server.stop(),
-    );
-    await Proxies.add('p', 'localhost', line.port, 2, '', '', 'proxy');
-    const access = accessToFtp(server, { proxyType: 1, proxyId: 'proxy', timeout: 2 });
-    return { server, line, ftpId: await open(access) };
-  }
-
   test('a folder outlives a minute without a line, beside a log that has changed there meanwhile', async () => {
-    const { server, line, ftpId } = await connectBySlowLine();
+    const { server, line, ftpId } = await connect(4_000_000, true);
     const site = join(handles().userData, 'site');
     mkdirSync(site);
     // The log is sent last, since the files go in the order of their names.
@@ -108,7 +90,7 @@ describe.runIf(canRunFtpServer)('lost and silent lines', () => {
   });
 
   test('a line that carries nothing any more, as after waking in another network, gives way to the next one', async () => {
-    const { server, line, ftpId } = await connectBySlowLine();
+    const { server, line, ftpId } = await connect(4_000_000, true);
     const source = join(handles().userData, 'large');
     writeFileSync(source, randomBytes(12_000_000));
     const moved = told(FtpOperator.upload(ftpId, server.home, [source], 0));
