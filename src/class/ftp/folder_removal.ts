@@ -61,7 +61,6 @@ export class FolderRemoval {
   }
 
   private async empty(folder: string, real: string | undefined): Promise<KeptPath[]> {
-    const kept = new Map<string, KeptPath>();
     for (;;) {
       let entries: FileInfo[] = [];
       let isWhole = true;
@@ -71,14 +70,15 @@ export class FolderRemoval {
       const [refused] = await this.line.inTurn((commands) => orKept(folder, list(commands)));
       if (refused) return [refused];
       const before = this.removed;
+      const kept: KeptPath[] = [];
       for (const { name, isDirectory } of entries) {
         this.signal?.throwIfAborted();
         const path = childPath(folder, name);
-        const left = await (isDirectory ? this.remove(path, real) : this.try(path, `DELE ${path}`));
-        for (const one of left) kept.set(one.path, one);
+        kept.push(...(await (isDirectory ? this.remove(path, real) : this.try(path, `DELE ${path}`))));
       }
-      // Some servers list the rest of a very large folder only when its first files are gone.
-      if (isWhole || this.removed === before) return [...kept.values()];
+      // Some servers list the rest of a very large folder only when its first files are gone. What they have kept is
+      // listed once more, and may go then.
+      if (isWhole || this.removed === before) return kept;
     }
   }
 

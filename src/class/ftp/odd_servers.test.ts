@@ -63,6 +63,33 @@ test('a folder of which the server lists only a part is named as incomplete', as
   expect(data.events('sftp_transfer').at(-1)).toMatchObject({ task: { leftOut: { files } } });
 });
 
+test('a folder of which the server lists only a part at once is deleted to its end, with a file that was in use', async () => {
+  const left = ['used', 'old', 'new'];
+  const isUsed = (name: string) => name === 'used' && left.includes('old');
+  const { id, commands } = await play({
+    listed: '226 Output truncated to 2 matches',
+    listings: {
+      get '/big'() {
+        return left.slice(0, 2).map((name) => `-rw-r--r-- 1 ftp ftp 5 Mar 3 2019 ${name}`);
+      },
+    },
+    replies: {
+      PWD: '502 What?',
+      get DELE() {
+        const name = commands.at(-1)?.split('/')[2] ?? '';
+        if (!left.includes(name) || isUsed(name)) return '550 No';
+        left.splice(left.indexOf(name), 1);
+        return '250 Gone';
+      },
+      get RMD() {
+        return left.length > 0 ? '550 Not empty' : '250 Gone';
+      },
+    },
+  });
+  expect(await told(FtpOperator.delete(id, '/big', true))).toBe(null);
+  expect(left).toEqual([]);
+});
+
 test('names of a Windows listing stay exactly as they are, also with spaces before them', async () => {
   const { id, commands } = await play({
     listings: {
