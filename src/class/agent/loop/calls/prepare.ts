@@ -72,8 +72,9 @@ export async function prepareCall(
 
   const port = run.request.localExecution;
   if (!port || !tool.localExecutionClass) throw contextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+  const isHeldToNames = hostPlatform() === 'windows' && run.permissionMode !== 'full_access';
   // Even to prepare the call, the program looks at its paths.
-  if (hostPlatform() === 'windows' && run.permissionMode !== 'full_access')
+  if (isHeldToNames)
     refuseUnnamedMachines(args, [
       ...tasksOf(run.id),
       ...run.localSnapshots.map(({ initialCwd }) => initialCwd),
@@ -84,7 +85,8 @@ export async function prepareCall(
   run.assertLocalRun();
   if (localCall.signal.aborted) throw new AgentCancelled(say('AGENT_CANCELLED'));
   const { arguments: resolved, digest, changesProgram } = localCall;
-  noteMachines(resolved);
+  // With full access the model may have made up the machine, which no other task should then trust.
+  if (isHeldToNames) noteMachines(resolved);
   const exact = { ...call, arguments: JSON.stringify(resolved) };
   return { ...shared, targetRef, localCall, changesProgram, call: exact, arguments: resolved, digest };
 }
