@@ -9,7 +9,10 @@ import type { AgentToolContext } from '../tool';
 import { CONFIG_CHECKS, WITH_ADMIN_COMMANDS } from './config_checks';
 import { aboutPath, DIGEST, IN_FOLDER } from './server_file';
 import { giveUp, requireCommands } from './server_script';
-import { executeAgentCommand, failureOf } from './server_tool';
+import { executeAgentCommand, failureOf, lookOrRefuse } from './server_tool';
+
+/** A file of any length may lie where the copy goes. */
+const DIGEST_MS = 30_000;
 
 /** The SHA-256 of the file that a copy would replace; empty if there is none. */
 export async function findReplaced(
@@ -17,10 +20,7 @@ export async function findReplaced(
   path: string,
   overwrite: boolean,
 ): Promise<string> {
-  const execution = await executeAgentCommand(context, digestScript(path, overwrite));
-  const failure = failureOf(execution);
-  if (failure) throw new Refusal(failure);
-  return execution.stdout.trim();
+  return (await lookOrRefuse(context, digestScript(path, overwrite), DIGEST_MS)).trim();
 }
 
 const digestScript = (path: string, overwrite: boolean) => `${aboutPath(path)}
