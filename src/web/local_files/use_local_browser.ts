@@ -1,4 +1,4 @@
-import { until, watchDebounced } from '@vueuse/core';
+import { watchDebounced } from '@vueuse/core';
 import { computed, ref, watch } from 'vue';
 import { useLocalFileState } from '../files/use_local_file_state';
 import { useConfigStore } from '../stores/config';
@@ -104,8 +104,7 @@ export function useLocalBrowser({ isActive, initialPath }: Browser) {
     goBy: (step: -1 | 1) => directory.goBy(step, filter.value),
     async goUp(): Promise<void> {
       // Pressed again while the folder above is being read, this goes one further.
-      const isLeaving = () => reading.isLoading && reading.path !== listed.value.path;
-      while (isLeaving()) await until(isLeaving).toBe(false);
+      if (!(await directory.arrive())) return;
       const { parentPath } = listed.value;
       if (parentPath !== null) await goTo(parentPath);
     },

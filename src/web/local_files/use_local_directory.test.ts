@@ -91,3 +91,15 @@ test('back, pressed twice while folders are slow to read, leads two folders back
   await calls.at(-1)?.answer(batch('/a', []));
   expect([directory.listed.value.path, directory.canGoBack.value]).toEqual(['/a', false]);
 });
+
+test.each<[end: string, leave: () => unknown, hasArrived: boolean]>([
+  ['when it shows', () => calls.at(-1)?.answer(batch('/slow', [])), true],
+  ['in vain when it is stopped', () => directory.stop(), false],
+  ['in vain when somebody goes elsewhere', () => visit('/other'), false],
+])('whoever waits for a slow folder has waited %s', async (_, leave, hasArrived) => {
+  await visit('/home');
+  void directory.list('/slow', '');
+  const arrival = directory.arrive();
+  await leave();
+  expect(await arrival).toBe(hasArrived);
+});

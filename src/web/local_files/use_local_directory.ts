@@ -1,3 +1,4 @@
+import { until } from '@vueuse/core';
 import { computed, onScopeDispose, shallowReactive, shallowRef } from 'vue';
 import type { LocalFileEntry, LocalFileListBatch, LocalFileWarning } from '../../types/local_file';
 import type { ServiceResult } from '../../types/service_result';
@@ -50,6 +51,8 @@ export function useLocalDirectory() {
   });
   const history = useFolderHistory();
   let current: Listing | undefined;
+  /** The reading whose files are on screen. */
+  let shown: Listing | undefined;
 
   function end(): void {
     // If this call fails, the reading ends by itself when nobody asks for more.
@@ -94,6 +97,7 @@ export function useLocalDirectory() {
   }
 
   function show(found: ListedDirectory, listing: Listing): void {
+    shown = listing;
     listed.value = found;
     state.path = found.path;
     history.visit(found.path, listing.place);
@@ -108,6 +112,16 @@ export function useLocalDirectory() {
     stop(): void {
       end();
       state.isStopped = true;
+    },
+    /** Waits for the folder that the person is on the way to. False if they have given it up, or it can't be read. */
+    async arrive(): Promise<boolean> {
+      const isLeaving = () => state.isLoading && state.path !== listed.value.path;
+      while (isLeaving()) {
+        const awaited = current;
+        await until(isLeaving).toBe(false);
+        if (shown !== awaited) return false;
+      }
+      return true;
     },
     canGoBack: computed(() => history.pathAt(history.step(-1)) !== undefined),
     canGoForward: computed(() => history.pathAt(history.step(1)) !== undefined),
