@@ -1,14 +1,12 @@
 import { useEventListener } from '@vueuse/core';
 import { lendKeys } from './awaited';
 import { isShell, MOVES, REACHABLE } from './person_acts';
-import { latestWork } from './places';
+import { latestWork, PASSING } from './places';
 import { canTakeFocus } from './shown';
 
 /** What a blank or Enter would press. */
 const PRESSABLE =
   'button, a, [role=button], [role=tab], [role=tree], [role=radio], [role=switch], [role=combobox][readonly], [type=checkbox], [type=radio]';
-/** What opens there has the keys until it closes. */
-const PASSING = '[role=dialog], [role=menu], [popover], .el-popper';
 
 /** What the mouse has pressed, and no key has led to since. */
 const pressed = new WeakSet<Element>();

@@ -7,6 +7,8 @@ import { canTakeFocus, isShown } from './shown';
 /** How many places are kept. More never disappear at once. */
 const MAX_PLACES = 50;
 
+/** Menus and dialogs, which have the focus only until they close. */
+export const PASSING = '[role=dialog], [role=menu], [popover], .el-popper';
 /** Lists whose rows take the focus. */
 const LISTS = '[role=grid], [role=listbox]';
 

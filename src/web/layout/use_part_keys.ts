@@ -1,5 +1,6 @@
 import { useEventListener } from '@vueuse/core';
 import { findUnentered, focusDialog } from '../focus/dialog_focus';
+import { PASSING } from '../focus/places';
 
 /** The parts of the window. Screens mark further parts with `data-part`. */
 const PARTS = '#kv-header, #kv-side, #kv-side ~ main, main aside, #kv-side ~ aside, [data-part]';
@@ -8,8 +9,6 @@ const REACHABLE = 'a[href], button, input, select, textarea, [tabindex]';
 /** Lists get the focus before the buttons above them. */
 const LISTS = '[role=tree], [data-row-key]';
 const TERMINALS = '.xterm-helper-textarea';
-/** Menus and dialogs are left out when the last focused element is remembered. */
-const PASSING = '[role=dialog], [role=menu], [popover], .el-popper';
 
 const canTakeKeys = (element: HTMLElement) =>
   element.tabIndex >= 0 &&
