@@ -74,9 +74,11 @@ export class CodeEditor {
 
   /** Takes over the file's new path and name. */
   async rename(path: string, label: string): Promise<void> {
+    this.path = path;
     this.editor.setOption('textInputAriaLabel', label);
     await loadEditorMode(editorModeOf(path));
-    this.setLanguage(path);
+    // Meanwhile the file may have got another name, or its text may have been closed.
+    if (this.path === path && !this.editor.destroyed) this.setLanguage(path);
   }
 
   private setLanguage(path: string): void {
