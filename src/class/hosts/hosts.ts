@@ -30,9 +30,7 @@ type SettledField = 'groupId' | 'iconName' | 'proxyId' | 'jumpId';
 export function addHost(given: HostFields, givenId?: string, restore = false): SavedHost {
   return requireHandle('dataSource').transaction((tx) => {
     requireAddress(given);
-    const fields = restore
-      ? { ...given, groupId: groupOrTop(tx, given.groupId) }
-      : { ...given, host: plainAddress(given.host) };
+    const fields = fieldsToSave(tx, given, restore);
     if (!restore) {
       checkLogin(tx, fields);
       checkRoute(tx, fields, givenId ? 'to come' : 'saved');
@@ -58,9 +56,7 @@ export function addHost(given: HostFields, givenId?: string, restore = false): S
 export function updateHost(id: string, given: HostFields, restore = false): void {
   const database = requireHandle('dataSource');
   requireAddress(given);
-  const fields = restore
-    ? { ...given, groupId: groupOrTop(database, given.groupId) }
-    : { ...given, host: plainAddress(given.host) };
+  const fields = fieldsToSave(database, given, restore);
   const groupId = database.transaction((tx) => {
     const saved = readHost(tx, id);
     if (!restore) {
@@ -76,6 +72,15 @@ export function updateHost(id: string, given: HostFields, restore = false): void
   });
   if (groupId !== (fields.groupId ?? '')) moveHost(id, fields.groupId, LAST_POSITION, restore);
 }
+
+/**
+ * The fields as they are stored. A record from another device keeps its address as it is, and its group only if that is
+ * known here.
+ */
+const fieldsToSave = (tx: Transaction, given: HostFields, restore: boolean): HostFields =>
+  restore
+    ? { ...given, groupId: groupOrTop(tx, given.groupId) }
+    : { ...given, host: plainAddress(given.host) };
 
 /** `before` is the host as it was saved. For `following` see `queueUpdate`. */
 export function queueHostUpdate(tx: Transaction, before: SavedHost, following?: string[]): void {

@@ -18,8 +18,7 @@ import type { ProxyServer } from './proxy_socket';
  * another device may bring such a proxy. If one has the given id already, it is replaced.
  */
 export function addProxy(given: ProxyFields, givenId?: string, restore = false): void {
-  requireAddress(given);
-  const fields = restore ? given : { ...given, host: plainAddress(given.host) };
+  const fields = fieldsToSave(given, restore);
   requireHandle('dataSource').transaction((tx) => {
     if (!givenId) requireNewAddress(tx, fields);
     const id = givenId || newId();
@@ -29,8 +28,7 @@ export function addProxy(given: ProxyFields, givenId?: string, restore = false):
 }
 
 export function updateProxy(id: string, given: ProxyFields, restore = false): void {
-  requireAddress(given);
-  const fields = restore ? given : { ...given, host: plainAddress(given.host) };
+  const fields = fieldsToSave(given, restore);
   requireHandle('dataSource').transaction((tx) => {
     const saved = readProxy(tx, id);
     const isMoved = fields.host !== saved.host || fields.port !== saved.port;
@@ -90,10 +88,13 @@ export function toServer({ protocol, host, port, user, pass }: ProxyRecord): Pro
   return { type, host, port, username: user, password: pass };
 }
 
-function requireAddress({ name, host, port }: ProxyFields): void {
+/** The fields as they are stored. A record from another device keeps its address as it is. */
+function fieldsToSave(given: ProxyFields, restore: boolean): ProxyFields {
+  const { name, host, port } = given;
   if (!name) throw new Refusal(say('PROXY_NAME_MISSING'));
   if (!host) throw new Refusal(say('PROXY_ADDRESS_MISSING'));
   if (!port) throw new Refusal(say('PROXY_PORT_MISSING'));
+  return restore ? given : { ...given, host: plainAddress(host) };
 }
 
 function requireNewAddress(tx: Transaction, { host, port }: ProxyFields, self = ''): void {

@@ -6,7 +6,7 @@ import { agentDatabase, withAgentTransaction } from '../records/database';
 import { versioned } from '../records/page_records';
 
 /**
- * What is written for the agent and not sent yet. `writtenFor` is the conversation in which somebody was writing
+ * What is written for the agent and not sent yet. `lastWritten` is the conversation in which somebody was writing
  * last, unless they have started a task since.
  */
 export function listDrafts() {
@@ -21,7 +21,7 @@ export function listDrafts() {
   const [newest] = readable;
   return versioned({
     items: readable.map(({ id, text }) => ({ conversationId: id, text })),
-    writtenFor: newest && newest.updatedTime >= (latestTask?.at ?? '') ? newest.id : undefined,
+    lastWritten: newest && newest.updatedTime >= (latestTask?.at ?? '') ? newest.id : undefined,
   });
 }
 

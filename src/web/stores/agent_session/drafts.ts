@@ -12,12 +12,12 @@ export function useAgentDrafts(state: AgentState) {
 
   /** Reads the stored texts, and gives the conversation in which somebody was still writing. */
   async function readDrafts(): Promise<string | undefined> {
-    const { items, writtenFor } = dataOf(await read(() => agent.drafts()));
+    const { items, lastWritten } = dataOf(await read(() => agent.drafts()));
     for (const { conversationId, text } of items) {
       stored.set(conversationId, text);
       if (!state.drafts.has(conversationId)) state.drafts.set(conversationId, text);
     }
-    return writtenFor;
+    return lastWritten;
   }
 
   const textOf = (id: string) => state.drafts.get(id) ?? '';

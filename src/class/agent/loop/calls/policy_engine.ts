@@ -92,8 +92,9 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
   }
 
   areasToOpen(call: DecidedCall): string[] {
-    const areas = areasAskedAbout(call).flatMap((area) => area ?? []);
-    const isWhole = areas.length === areasAskedAbout(call).length;
+    const asked = areasAskedAbout(call);
+    const areas = asked.flatMap((area) => area ?? []);
+    const isWhole = areas.length === asked.length;
     const asksForMore = this.guard(call) || this.changesHeldBackFile(call) || isGrave(call.arguments.found);
     return isWhole && !asksForMore ? areas : [];
   }
